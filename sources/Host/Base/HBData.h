@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Host/Base/HBObject.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+extern HBClass kHBDataClass;
+extern HBClass kHBMutableDataClass;
+
+// Bytes, equal by content. Those of an immutable object never move; all but slices are aligned to 16.
+struct HBData : HBObject {
+    static constexpr HBClass& kClass = kHBDataClass;
+
+    const uint8_t* bytes() const { return memory; }
+    int64_t length() const { return size; }
+    std::span<const uint8_t> span() const { return {memory, size_t(size)}; }
+
+protected:
+    HBData() = default;
+    HBData(uint8_t* memory, int64_t size, HBData* owner)
+        : memory(memory)
+        , size(size)
+        , owner(owner)
+    {
+    }
+    ~HBData();
+
+    uint8_t* memory = nullptr;
+    int64_t size = 0;
+    HBRef<HBData> owner; // of a slice; without one the memory is ours
+};
+
+// Null when the memory can't be had or a length is below 0.
+HBRef<HBData> HBDataCreate(const void* bytes, int64_t length);        // copies
+HBRef<HBData> HBDataCreateTakingOver(void* mallocBlock, int64_t length); // freed with free()
+HBRef<HBData> HBDataCreateSlice(HBData* whole, int64_t offset, int64_t length); // keeps the whole
+HBRef<HBData> HBDataCreateCopy(const HBData* data); // the same object when immutable and no slice
+
+struct HBMutableData : HBData {
+    static constexpr HBClass& kClass = kHBMutableDataClass;
+
+    uint8_t* mutableBytes() { return memory; } // valid until the length changes
+    bool setLength(int64_t length);            // grows with zeros; false: no memory, nothing changed
+    bool append(const void* bytes, int64_t length);
+    bool append(const HBData* data) { return append(data->bytes(), data->length()); }
+    template <class T> bool appendValue(T value) { return append(&value, sizeof value); }
+
+protected:
+    HBMutableData() = default;
+
+private:
+    int64_t capacity = 0;
+};
+
+HBRef<HBMutableData> HBMutableDataCreate(int64_t length = 0); // zeros; null when it can't be had
+HBRef<HBMutableData> HBDataCreateMutableCopy(const HBData* data);

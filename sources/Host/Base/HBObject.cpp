@@ -1,0 +1,278 @@
+#include "Host/Base/HBObject.h"
+
+#include "Host/Base/HBPool.h"
+#include "Host/Base/HBNumber.h"
+#include "Host/Base/HBString.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+static constexpr uint32_t kMaximumTypeCount = 4096;
+
+static constinit std::mutex typeMutex;
+static constinit std::atomic<HBClass*> types[kMaximumTypeCount];
+static constinit uint32_t nextTypeID = kHBFirstFreeTypeID;
+
+static uint32_t registerType(HBClass& type)
+{
+    std::lock_guard lock(typeMutex);
+    uint32_t typeID = type.typeID.load(std::memory_order_relaxed);
+    if (typeID)
+        return typeID;
+    if (nextTypeID == kMaximumTypeCount) {
+        std::fprintf(stderr, "HBObject: more than %u types\n", kMaximumTypeCount);
+        std::abort();
+    }
+    typeID = nextTypeID++;
+    types[typeID].store(&type, std::memory_order_release);
+    type.typeID.store(typeID, std::memory_order_release);
+    return typeID;
+}
+
+uint32_t HBClassGetTypeID(HBClass& type)
+{
+    uint32_t typeID = type.typeID.load(std::memory_order_acquire);
+    return typeID ? typeID : registerType(type);
+}
+
+static HBClass* constantType(uint32_t typeID)
+{
+    switch (typeID) {
+    case kHBStringTypeID:
+        return &kHBStringClass;
+    case kHBBooleanTypeID:
+        return &kHBBooleanClass;
+    case kHBNullTypeID:
+        return &kHBNullClass;
+    }
+    return nullptr;
+}
+
+HBClass* HBClassWithTypeID(uint32_t typeID)
+{
+    if (typeID < kHBFirstFreeTypeID)
+        return constantType(typeID);
+    return typeID < kMaximumTypeCount ? types[typeID].load(std::memory_order_acquire) : nullptr;
+}
+
+bool HBClassIsKindOf(const HBClass* type, const HBClass* ancestor)
+{
+    for (; type; type = type->base) {
+        if (type == ancestor)
+            return true;
+    }
+    return false;
+}
+
+// The callback of the nearest record that has one.
+template <class Callback>
+static Callback inherited(const HBObject* object, Callback HBClass::* callback)
+{
+    for (HBClass* type = object->objectClass(); type; type = type->base) {
+        if (type->*callback)
+            return type->*callback;
+    }
+    return nullptr;
+}
+
+bool HBObject::tryRetain() const
+{
+    uint32_t old = state.load(std::memory_order_relaxed);
+    do {
+        if (old & kConstant)
+            return true;
+        if ((old & kDying) || !(old & kCount))
+            return false;
+    } while (!state.compare_exchange_weak(old, old + 1, std::memory_order_relaxed));
+    return true;
+}
+
+uint32_t HBObject::retainCount() const { return state.load(std::memory_order_relaxed) & kCount; }
+
+namespace {
+
+struct WeakStripe {
+    std::mutex mutex;
+    HBWeakBox* first = nullptr;
+};
+
+constinit WeakStripe weakStripes[256];
+
+WeakStripe& stripeOf(const void* address)
+{
+    auto bits = reinterpret_cast<uintptr_t>(address) >> 4;
+    return weakStripes[(bits ^ bits >> 8 ^ bits >> 16) % std::size(weakStripes)];
+}
+
+} // namespace
+
+// All weak references to one object share a box, found through the stripe of the object's address.
+// The stripe's mutex guards everything in it.
+struct HBWeakBox {
+    WeakStripe& stripe;
+    HBObject* object; // null once finalizing has begun
+    HBWeakBox* next;
+    size_t references;
+
+    static HBWeakBox* take(HBObject* object);
+    static void clear(const HBObject* object);
+    void unlink();
+};
+
+HBWeakBox* HBWeakBox::take(HBObject* object)
+{
+    WeakStripe& stripe = stripeOf(object);
+    std::lock_guard lock(stripe.mutex);
+    uint32_t state = object->state.load(std::memory_order_relaxed);
+    if (state & HBObject::kDying && !(state & HBObject::kConstant))
+        return nullptr;
+    for (HBWeakBox* box = stripe.first; box; box = box->next) {
+        if (box->object == object) {
+            box->references++;
+            return box;
+        }
+    }
+    stripe.first = new HBWeakBox {stripe, object, stripe.first, 1};
+    if (!(state & HBObject::kConstant))
+        object->state.fetch_or(HBObject::kWeak, std::memory_order_relaxed);
+    return stripe.first;
+}
+
+void HBWeakBox::clear(const HBObject* object)
+{
+    WeakStripe& stripe = stripeOf(object);
+    std::lock_guard lock(stripe.mutex);
+    for (HBWeakBox* box = stripe.first; box; box = box->next) {
+        if (box->object == object) {
+            box->unlink();
+            box->object = nullptr;
+            return;
+        }
+    }
+}
+
+void HBWeakBox::unlink()
+{
+    for (HBWeakBox** link = &stripe.first; *link; link = &(*link)->next) {
+        if (*link == this) {
+            *link = next;
+            return;
+        }
+    }
+}
+
+HBWeakBox* HBWeakBoxTake(HBObject* object) { return HBWeakBox::take(object); }
+
+void HBWeakBoxRetain(HBWeakBox* box)
+{
+    std::lock_guard lock(box->stripe.mutex);
+    box->references++;
+}
+
+void HBWeakBoxRelease(HBWeakBox* box)
+{
+    std::lock_guard lock(box->stripe.mutex);
+    if (--box->references)
+        return;
+    if (box->object)
+        box->unlink();
+    delete box;
+}
+
+HBObject* HBWeakBoxRead(HBWeakBox* box)
+{
+    std::lock_guard lock(box->stripe.mutex);
+    return box->object && box->object->tryRetain() ? box->object : nullptr;
+}
+
+void HBObject::die() const
+{
+    // The reference that the finalizer holds: what it and its observers retain and release counts
+    // from here and never reaches this function again.
+    uint32_t old = state.fetch_add(kDying | 1, std::memory_order_relaxed);
+    if (old & kWeak)
+        HBWeakBox::clear(this);
+    auto self = const_cast<HBObject*>(this);
+    if (auto finalize = inherited(this, &HBClass::finalize))
+        finalize(self);
+    self->destroy();
+}
+
+void* HBAllocateInstance(size_t size, size_t alignment)
+{
+    void* memory = alignment <= alignof(std::max_align_t)
+        ? std::calloc(1, size)
+        : std::aligned_alloc(alignment, (size + alignment - 1) / alignment * alignment);
+    if (!memory)
+        throw std::bad_alloc();
+    if (alignment > alignof(std::max_align_t))
+        std::memset(memory, 0, size);
+    return memory;
+}
+
+void HBFreeInstance(void* memory, size_t) { std::free(memory); }
+
+void* HBPoolTake(HBPool& pool, size_t size, size_t alignment)
+{
+    static constexpr size_t kChunkSize = 256 * 1024;
+    std::unique_lock lock(pool.mutex);
+    void* memory = pool.free;
+    if (memory) {
+        std::memcpy(&pool.free, memory, sizeof(void*));
+        lock.unlock();
+        return std::memset(memory, 0, size);
+    }
+    if (pool.next == pool.end) {
+        pool.blockSize = (size + alignment - 1) / alignment * alignment;
+        size_t chunkSize = kChunkSize / pool.blockSize * pool.blockSize;
+        pool.next = static_cast<std::byte*>(std::aligned_alloc(alignment, chunkSize));
+        pool.end = pool.next ? pool.next + chunkSize : nullptr;
+        if (!pool.next)
+            throw std::bad_alloc();
+    }
+    memory = pool.next;
+    pool.next += pool.blockSize;
+    lock.unlock();
+    return std::memset(memory, 0, size);
+}
+
+void HBPoolGive(HBPool& pool, void* memory)
+{
+    std::lock_guard lock(pool.mutex);
+    std::memcpy(memory, &pool.free, sizeof(void*));
+    pool.free = memory;
+}
+
+bool HBEqual(const HBObject* a, const HBObject* b)
+{
+    if (a == b)
+        return true;
+    if (!a || !b)
+        return false;
+    auto equal = inherited(a, &HBClass::equal);
+    return equal && equal == inherited(b, &HBClass::equal) && equal(a, b);
+}
+
+size_t HBHash(const HBObject* object)
+{
+    if (!object)
+        return 0;
+    auto hash = inherited(object, &HBClass::hash);
+    return hash ? hash(object) : reinterpret_cast<size_t>(object) >> 4;
+}
+
+HBRef<HBString> HBCopyDescription(const HBObject* object)
+{
+    if (!object)
+        return HBStringCreate("(null)");
+    if (auto describe = inherited(object, &HBClass::copyDescription))
+        return describe(object);
+    return HBStringCreate("<" + std::string(object->objectClass()->name) + ">");
+}
+
+HBRef<HBString> HBCopyDebugDescription(const HBObject* object)
+{
+    auto describe = object ? inherited(object, &HBClass::copyDebugDescription) : nullptr;
+    return describe ? describe(object) : HBCopyDescription(object);
+}

@@ -1,0 +1,326 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <new>
+#include <type_traits>
+#include <utility>
+
+struct HBObject;
+struct HBString;
+struct HBPool;
+struct ZDRProtocolWords;
+template <class T> class HBRef;
+
+// What the process knows of a type: one constant-initialized record each, defined beside the type.
+// A callback that is null is inherited from the base record, and at last the default holds: nothing
+// to initialize or finalize, equal when identical, hash of the address, "<Name>" as description.
+struct HBClass {
+    const char* name = "";
+    HBClass* base = nullptr;
+    HBRef<HBObject> (*create)() = nullptr; // HBCreateInstance<T>, for creation by type id
+
+    void (*init)(HBObject*) = nullptr; // after construction, before anyone else sees the object
+    // After the last release, on its thread, with all fields whole. The destructor comes after it.
+    // A derived type's function calls that of its base itself.
+    void (*finalize)(HBObject*) = nullptr;
+    bool (*equal)(const HBObject*, const HBObject*) = nullptr; // two objects of one class family
+    size_t (*hash)(const HBObject*) = nullptr;
+    HBRef<HBString> (*copyDescription)(const HBObject*) = nullptr; // the text behind %@
+    HBRef<HBString> (*copyDebugDescription)(const HBObject*) = nullptr;
+
+    // The runtime storey's protocol words; null in a plain record.
+    const ZDRProtocolWords* protocols = nullptr;
+
+    // Given out at first use, except for the few types that have constant objects.
+    std::atomic<uint32_t> typeID = 0;
+};
+
+// The id of a type: not zero and fixed for the process.
+uint32_t HBClassGetTypeID(HBClass& type);
+
+// Null for an id that was never given out.
+HBClass* HBClassWithTypeID(uint32_t typeID);
+
+bool HBClassIsKindOf(const HBClass* type, const HBClass* ancestor);
+
+// The root of everything that can be counted, stored in collections and passed around. A type T
+// derived from it names its record as T::kClass and is made with HBCreate<T>(arguments).
+struct alignas(16) HBObject {
+    HBObject(const HBObject&) = delete;
+    HBObject& operator=(const HBObject&) = delete;
+
+    void retain() const
+    {
+        if (!(state.load(std::memory_order_relaxed) & kConstant))
+            state.fetch_add(1, std::memory_order_relaxed);
+    }
+
+    void release() const
+    {
+        if (state.load(std::memory_order_relaxed) & kConstant)
+            return;
+        if ((state.fetch_sub(1, std::memory_order_acq_rel) & (kDying | kCount)) == 1)
+            die();
+    }
+
+    // A reference that the caller owns, or false once finalizing has begun. For bare pointers in a
+    // table: call it under the lock under which dying objects leave the table.
+    bool tryRetain() const;
+
+    uint32_t typeID() const { return type; }
+    HBClass* objectClass() const { return HBClassWithTypeID(type); }
+    uint32_t retainCount() const; // for descriptions
+
+protected:
+    constexpr HBObject() = default;
+    constexpr explicit HBObject(uint32_t constantTypeID)
+        : state(kConstant)
+        , type(constantTypeID)
+    {
+    }
+    ~HBObject() = default;
+
+private:
+    template <class T> friend struct HBInstance;
+    friend struct HBWeakBox;
+
+    // | constant 1 | dying 1 | has weak references 1 | references 29 |
+    static constexpr uint32_t kConstant = 1u << 31;
+    static constexpr uint32_t kDying = 1u << 30;
+    static constexpr uint32_t kWeak = 1u << 29;
+    static constexpr uint32_t kCount = kWeak - 1;
+
+    void die() const;
+    virtual void destroy() { }
+
+    mutable std::atomic<uint32_t> state = 1;
+    uint32_t type = 0;
+};
+static_assert(sizeof(HBObject) == 16);
+
+void* HBAllocateInstance(size_t size, size_t alignment); // zeroed; throws std::bad_alloc
+void HBFreeInstance(void* memory, size_t alignment);
+
+// Memory for the instances of one type, in neighbouring addresses that are used again. A type that
+// wants one has a member `static constexpr HBPool& kPool`.
+void* HBPoolTake(HBPool& pool, size_t size, size_t alignment); // zeroed
+void HBPoolGive(HBPool& pool, void* memory);
+
+// The complete object behind a counted T: it adds only how to destroy and free it.
+template <class T> struct HBInstance final : T {
+    template <class... Arguments>
+    explicit HBInstance(Arguments&&... arguments)
+        : T(std::forward<Arguments>(arguments)...)
+    {
+        this->HBObject::type = HBClassGetTypeID(T::kClass);
+    }
+
+    static void* allocate()
+    {
+        if constexpr (requires { T::kPool; })
+            return HBPoolTake(T::kPool, sizeof(HBInstance), alignof(HBInstance));
+        else
+            return HBAllocateInstance(sizeof(HBInstance), alignof(HBInstance));
+    }
+
+    static void free(void* memory)
+    {
+        if constexpr (requires { T::kPool; })
+            HBPoolGive(T::kPool, memory);
+        else
+            HBFreeInstance(memory, alignof(HBInstance));
+    }
+
+    void destroy() override
+    {
+        this->~HBInstance();
+        free(this);
+    }
+};
+
+inline void HBRetain(const HBObject* object)
+{
+    if (object)
+        object->retain();
+}
+
+inline void HBRelease(const HBObject* object)
+{
+    if (object)
+        object->release();
+}
+
+// Keeps an object. Made from a borrowed pointer it retains; a temporary does not turn back into one,
+// so that nobody holds a pointer to what has just been released.
+template <class T> class HBRef {
+public:
+    constexpr HBRef() = default;
+    constexpr HBRef(std::nullptr_t) { }
+    HBRef(T* object)
+        : object(object)
+    {
+        if (object)
+            object->retain();
+    }
+    HBRef(const HBRef& other)
+        : HBRef(other.object)
+    {
+    }
+    HBRef(HBRef&& other) noexcept
+        : object(other.leak())
+    {
+    }
+    template <class U>
+        requires(!std::is_same_v<U, T> && std::is_convertible_v<U*, T*>)
+    HBRef(const HBRef<U>& other)
+        : HBRef(static_cast<T*>(other.get()))
+    {
+    }
+    template <class U>
+        requires(!std::is_same_v<U, T> && std::is_convertible_v<U*, T*>)
+    HBRef(HBRef<U>&& other) noexcept
+        : object(other.leak())
+    {
+    }
+    ~HBRef()
+    {
+        if (object)
+            object->release();
+    }
+
+    // The new object is kept before the old one goes: both may hang on the same last reference.
+    HBRef& operator=(HBRef other) noexcept
+    {
+        std::swap(object, other.object);
+        return *this;
+    }
+
+    // Takes over a reference that the caller owns.
+    static HBRef adopt(T* owned)
+    {
+        HBRef reference;
+        reference.object = owned;
+        return reference;
+    }
+
+    // Hands the reference out; the caller owns it.
+    [[nodiscard]] T* leak() { return std::exchange(object, nullptr); }
+
+    T* get() const { return object; }
+    T* operator->() const { return object; }
+    T& operator*() const { return *object; }
+    operator T*() const& { return object; }
+    operator T*() && = delete;
+    explicit operator bool() const& { return object != nullptr; }
+    explicit operator bool() && { return object != nullptr; }
+
+    friend bool operator==(const HBRef& a, const HBRef& b) { return a.object == b.object; }
+    friend bool operator==(const HBRef& a, const T* b) { return a.object == b; }
+    friend bool operator==(const HBRef& a, std::nullptr_t) { return !a.object; }
+
+private:
+    T* object = nullptr;
+};
+
+// Makes a counted T. The caller owns the only reference.
+template <class T, class... Arguments> HBRef<T> HBCreate(Arguments&&... arguments)
+{
+    void* memory = HBInstance<T>::allocate();
+    T* object;
+    try {
+        object = new (memory) HBInstance<T>(std::forward<Arguments>(arguments)...);
+    } catch (...) {
+        HBInstance<T>::free(memory);
+        throw;
+    }
+    if (T::kClass.init)
+        T::kClass.init(object);
+    return HBRef<T>::adopt(object);
+}
+
+template <class T> HBRef<HBObject> HBCreateInstance() { return HBCreate<T>(); }
+
+// The object as a T, or null when it is null or of another type. Derived types count as T.
+template <class T> T* HBCast(HBObject* object)
+{
+    if (!object)
+        return nullptr;
+    if (object->typeID() == T::kClass.typeID.load(std::memory_order_relaxed)
+        || HBClassIsKindOf(object->objectClass(), &T::kClass))
+        return static_cast<T*>(object);
+    return nullptr;
+}
+
+template <class T> const T* HBCast(const HBObject* object)
+{
+    return HBCast<T>(const_cast<HBObject*>(object));
+}
+
+template <class T, class U> T* HBCast(const HBRef<U>& object) { return HBCast<T>(object.get()); }
+
+template <class T, class U> HBRef<T> HBCast(HBRef<U>&& object)
+{
+    T* cast = HBCast<T>(object.get());
+    if (cast)
+        (void)object.leak();
+    return HBRef<T>::adopt(cast);
+}
+
+// The same object, or both null, or equal as their type decides. One null is not equal.
+bool HBEqual(const HBObject* a, const HBObject* b);
+size_t HBHash(const HBObject* object);
+HBRef<HBString> HBCopyDescription(const HBObject* object);
+HBRef<HBString> HBCopyDebugDescription(const HBObject* object);
+
+// The shared record behind all weak references to one object.
+struct HBWeakBox;
+HBWeakBox* HBWeakBoxTake(HBObject* object);
+void HBWeakBoxRetain(HBWeakBox* box);
+void HBWeakBoxRelease(HBWeakBox* box);
+HBObject* HBWeakBoxRead(HBWeakBox* box); // a reference that the caller owns, or null
+
+// Does not keep its object and reads null once finalizing has begun. Any thread may read it while
+// no other writes it.
+template <class T> class HBWeak {
+public:
+    HBWeak() = default;
+    HBWeak(T* object)
+        : box(object ? HBWeakBoxTake(object) : nullptr)
+    {
+    }
+    HBWeak(const HBRef<T>& object)
+        : HBWeak(object.get())
+    {
+    }
+    HBWeak(const HBWeak& other)
+        : box(other.box)
+    {
+        if (box)
+            HBWeakBoxRetain(box);
+    }
+    HBWeak(HBWeak&& other) noexcept
+        : box(std::exchange(other.box, nullptr))
+    {
+    }
+    HBWeak& operator=(HBWeak other) noexcept
+    {
+        std::swap(box, other.box);
+        return *this;
+    }
+    ~HBWeak()
+    {
+        if (box)
+            HBWeakBoxRelease(box);
+    }
+
+    HBRef<T> get() const
+    {
+        return HBRef<T>::adopt(box ? static_cast<T*>(HBWeakBoxRead(box)) : nullptr);
+    }
+
+private:
+    HBWeakBox* box = nullptr;
+};
