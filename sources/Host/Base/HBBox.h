@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBObject.h"
 
+#include <concepts>
 #include <functional>
 #include <typeinfo>
 
@@ -14,7 +15,10 @@ struct HBBox : HBObject {
 
     const std::type_info& valueType() const { return *info; }
     const void* address() const { return value; }
-    bool equals(const HBBox* other) const { return *info == *other->info && same(value, other->value); }
+    bool equals(const HBBox* other) const
+    {
+        return *info == *other->info && same(value, other->value);
+    }
 
 protected:
     template <class T>
@@ -22,7 +26,7 @@ protected:
         : info(&typeid(T))
         , value(value)
         , same([](const void* a, const void* b) {
-            if constexpr (requires(const T& x) { { x == x } -> std::convertible_to<bool>; })
+            if constexpr (std::equality_comparable<T>)
                 return bool(*static_cast<const T*>(a) == *static_cast<const T*>(b));
             else
                 return a == b;
@@ -47,7 +51,10 @@ protected:
     }
 };
 
-template <class T> HBRef<HBBox> HBBoxCreate(T value) { return HBCreate<HBBoxOf<T>>(std::move(value)); }
+template <class T> HBRef<HBBox> HBBoxCreate(T value)
+{
+    return HBCreate<HBBoxOf<T>>(std::move(value));
+}
 
 // The value inside, or null when the object is no box or holds another type.
 template <class T> T* HBBoxGet(HBObject* object)

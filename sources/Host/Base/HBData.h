@@ -9,7 +9,8 @@
 extern HBClass kHBDataClass;
 extern HBClass kHBMutableDataClass;
 
-// Bytes, equal by content. Those of an immutable object never move; all but slices are aligned to 16.
+// Bytes, equal by content. Those of an immutable object never move; all but slices are aligned
+// to 16.
 struct HBData : HBObject {
     static constexpr HBClass& kClass = kHBDataClass;
 
@@ -33,8 +34,8 @@ protected:
 };
 
 // Null when the memory can't be had or a length is below 0.
-HBRef<HBData> HBDataCreate(const void* bytes, int64_t length);        // copies
-HBRef<HBData> HBDataCreateTakingOver(void* mallocBlock, int64_t length); // freed with free()
+HBRef<HBData> HBDataCreate(const void* bytes, int64_t length);                  // copies
+HBRef<HBData> HBDataCreateTakingOver(void* mallocBlock, int64_t length);        // freed with free()
 HBRef<HBData> HBDataCreateSlice(HBData* whole, int64_t offset, int64_t length); // keeps the whole
 HBRef<HBData> HBDataCreateCopy(const HBData* data); // the same object when immutable and no slice
 
@@ -42,7 +43,7 @@ struct HBMutableData : HBData {
     static constexpr HBClass& kClass = kHBMutableDataClass;
 
     uint8_t* mutableBytes() { return memory; } // valid until the length changes
-    bool setLength(int64_t length);            // grows with zeros; false: no memory, nothing changed
+    bool setLength(int64_t length); // grows with zeros; false: no memory, nothing changed
     bool append(const void* bytes, int64_t length);
     bool append(const HBData* data) { return append(data->bytes(), data->length()); }
     template <class T> bool appendValue(T value) { return append(&value, sizeof value); }

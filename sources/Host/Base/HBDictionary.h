@@ -25,7 +25,8 @@ struct HBDictionary : HBObject {
     template <class T> T* get(const HBObject* key) const { return HBCast<T>(get(key)); }
     bool contains(const HBObject* key) const { return get(key) != nullptr; }
 
-    // for (auto [key, value] : *dictionary). Code that calls out walks HBDictionaryCreateCopy instead.
+    // for (auto [key, value] : *dictionary). Code that calls out walks HBDictionaryCreateCopy
+    // instead.
     using Table = HBTable<HBRef<HBObject>, HBRef<HBObject>, HBObjectsByValue>;
     class Iterator {
     public:
@@ -78,8 +79,8 @@ HBRef<HBArray> HBDictionaryCreateValueArray(const HBDictionary* dictionary);
 struct HBMutableDictionary : HBDictionary {
     static constexpr HBClass& kClass = kHBMutableDictionaryClass;
 
-    // Keeps the key object it is given. Null as value removes the key; a replaced value keeps the key's
-    // place in the order.
+    // Keeps the key object it is given. Null as value removes the key; a replaced value keeps the
+    // key's place in the order.
     void set(HBObject* key, HBObject* value);
     void set(HBObject* key, HBRef<HBObject>&& value) { set(key, value.get()); }
     bool setIfAbsent(HBObject* key, HBObject* value);

@@ -4,15 +4,14 @@
 
 #include <initializer_list>
 
-// One argument of a formatted text. It knows its own type, so a placeholder that does not fit prints
-// oddly but never reads foreign memory.
+// One argument of a formatted text. It knows its own type, so a placeholder that does not fit
+// prints oddly but never reads foreign memory.
 class HBFormatArgument {
 public:
     enum class Kind { Signed, Unsigned, Double, Text, Object, Pointer, None };
 
     template <class T>
-        requires(std::is_integral_v<T> || std::is_enum_v<T>)
-    HBFormatArgument(T value)
+    requires(std::is_integral_v<T> || std::is_enum_v<T>) HBFormatArgument(T value)
     {
         if constexpr (std::is_enum_v<T>) {
             *this = HBFormatArgument(static_cast<std::underlying_type_t<T>>(value));
@@ -50,7 +49,8 @@ public:
         , pointer(nullptr)
     {
     }
-    template <class T> HBFormatArgument(const HBRef<T>& value)
+    template <class T>
+    HBFormatArgument(const HBRef<T>& value)
         : HBFormatArgument(value.get())
     {
     }
@@ -80,9 +80,9 @@ public:
 std::string HBFormatArguments(
     std::string_view format, std::initializer_list<HBFormatArgument> arguments);
 
-// Knows %@ %s %c %d %i %u %x %X %o %p %f %e %g %% with flags, width and precision; length letters are
-// read over. A missing argument prints its placeholder, surplus ones are ignored. Text from outside is
-// never a format.
+// Knows %@ %s %c %d %i %u %x %X %o %p %f %e %g %% with flags, width and precision; length letters
+// are read over. A missing argument prints its placeholder, surplus ones are ignored. Text from
+// outside is never a format.
 template <class... Arguments>
 std::string HBFormat(std::string_view format, const Arguments&... arguments)
 {
@@ -98,8 +98,7 @@ HBRef<HBString> HBStringCreateWithFormat(std::string_view format, const Argument
 // Formatted text on standard output.
 void HBPrintText(std::string_view text);
 
-template <class... Arguments>
-void HBPrint(std::string_view format, const Arguments&... arguments)
+template <class... Arguments> void HBPrint(std::string_view format, const Arguments&... arguments)
 {
     HBPrintText(HBFormat(format, arguments...));
 }

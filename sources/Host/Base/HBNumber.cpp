@@ -2,7 +2,7 @@
 
 #include "Host/Base/HBString.h"
 
-constinit HBClass kHBBooleanClass {
+constinit HBClass kHBBooleanClass{
     .name = "HBBoolean",
     .copyDescription =
         [](const HBObject* object) {
@@ -12,7 +12,7 @@ constinit HBClass kHBBooleanClass {
     .typeID = kHBBooleanTypeID,
 };
 
-constinit HBClass kHBNullClass {.name = "HBNull", .typeID = kHBNullTypeID};
+constinit HBClass kHBNullClass{.name = "HBNull", .typeID = kHBNullTypeID};
 
 namespace {
 

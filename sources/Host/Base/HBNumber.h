@@ -55,25 +55,25 @@ HBRef<HBNumber> HBNumberCreateWithInteger(HBNumberType kind, int64_t value);
 HBRef<HBNumber> HBNumberCreateWithDouble(HBNumberType kind, double value);
 
 template <class T>
-    requires(std::is_arithmetic_v<T> && !std::is_same_v<T, bool>)
-HBRef<HBNumber> HBNumberCreate(T value)
+requires(std::is_arithmetic_v<T> && !std::is_same_v<T, bool>) HBRef<HBNumber> HBNumberCreate(
+    T value)
 {
     if constexpr (std::is_same_v<T, float>)
         return HBNumberCreateWithDouble(kHBNumberTypeFloat, value);
     else if constexpr (std::is_floating_point_v<T>)
         return HBNumberCreateWithDouble(kHBNumberTypeDouble, value);
     else
-        return HBNumberCreateWithInteger(
-            sizeof(T) + std::is_unsigned_v<T> <= 1    ? kHBNumberTypeChar
-                : sizeof(T) + std::is_unsigned_v<T> <= 2 ? kHBNumberTypeShort
-                : sizeof(T) + std::is_unsigned_v<T> <= 4 ? kHBNumberTypeInt
-                                                         : kHBNumberTypeLong,
+        return HBNumberCreateWithInteger(sizeof(T) + std::is_unsigned_v<T> <= 1 ? kHBNumberTypeChar
+                : sizeof(T) + std::is_unsigned_v<T> <= 2                        ? kHBNumberTypeShort
+                : sizeof(T) + std::is_unsigned_v<T> <= 4                        ? kHBNumberTypeInt
+                                                                                : kHBNumberTypeLong,
             int64_t(value));
 }
 
-// Reads a stored value as a number of the output's type. False, with the output left alone, for null,
-// for what is no number, and for a value that does not fit: integers must fit, floating values are cut
-// toward zero and must fit, a double is rounded to a float unless it would become infinite.
+// Reads a stored value as a number of the output's type. False, with the output left alone, for
+// null, for what is no number, and for a value that does not fit: integers must fit, floating
+// values are cut toward zero and must fit, a double is rounded to a float unless it would become
+// infinite.
 bool HBNumberGet(const HBObject* object, int8_t* value);
 bool HBNumberGet(const HBObject* object, int16_t* value);
 bool HBNumberGet(const HBObject* object, int32_t* value);
@@ -81,7 +81,8 @@ bool HBNumberGet(const HBObject* object, int64_t* value);
 bool HBNumberGet(const HBObject* object, float* value);
 bool HBNumberGet(const HBObject* object, double* value);
 
-// For values from applications and scripts: also a boolean as 0 or 1 and a text as its leading number.
+// For values from applications and scripts: also a boolean as 0 or 1 and a text as its leading
+// number.
 bool HBNumberGetLenient(const HBObject* object, double* value);
 
 // A type of its own: true is not the number 1.
@@ -100,8 +101,14 @@ protected:
 extern HBBoolean* const kHBTrue;
 extern HBBoolean* const kHBFalse;
 
-inline HBBoolean* HBBooleanFor(bool value) { return value ? kHBTrue : kHBFalse; }
-inline bool HBIsTrue(const HBObject* object) { return object == kHBTrue; }
+inline HBBoolean* HBBooleanFor(bool value)
+{
+    return value ? kHBTrue : kHBFalse;
+}
+inline bool HBIsTrue(const HBObject* object)
+{
+    return object == kHBTrue;
+}
 
 // Stands for "no value" inside collections.
 struct HBNull : HBObject {

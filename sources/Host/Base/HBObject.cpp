@@ -1,7 +1,7 @@
 #include "Host/Base/HBObject.h"
 
-#include "Host/Base/HBPool.h"
 #include "Host/Base/HBNumber.h"
+#include "Host/Base/HBPool.h"
 #include "Host/Base/HBString.h"
 
 #include <cstdio>
@@ -67,7 +67,7 @@ bool HBClassIsKindOf(const HBClass* type, const HBClass* ancestor)
 
 // The callback of the nearest record that has one.
 template <class Callback>
-static Callback inherited(const HBObject* object, Callback HBClass::* callback)
+static Callback inherited(const HBObject* object, Callback HBClass::*callback)
 {
     for (HBClass* type = object->objectClass(); type; type = type->base) {
         if (type->*callback)
@@ -88,7 +88,10 @@ bool HBObject::tryRetain() const
     return true;
 }
 
-uint32_t HBObject::retainCount() const { return state.load(std::memory_order_relaxed) & kCount; }
+uint32_t HBObject::retainCount() const
+{
+    return state.load(std::memory_order_relaxed) & kCount;
+}
 
 namespace {
 
@@ -133,7 +136,7 @@ HBWeakBox* HBWeakBox::take(HBObject* object)
             return box;
         }
     }
-    stripe.first = new HBWeakBox {stripe, object, stripe.first, 1};
+    stripe.first = new HBWeakBox{stripe, object, stripe.first, 1};
     if (!(state & HBObject::kConstant))
         object->state.fetch_or(HBObject::kWeak, std::memory_order_relaxed);
     return stripe.first;
@@ -162,7 +165,10 @@ void HBWeakBox::unlink()
     }
 }
 
-HBWeakBox* HBWeakBoxTake(HBObject* object) { return HBWeakBox::take(object); }
+HBWeakBox* HBWeakBoxTake(HBObject* object)
+{
+    return HBWeakBox::take(object);
+}
 
 void HBWeakBoxRetain(HBWeakBox* box)
 {
@@ -211,7 +217,10 @@ void* HBAllocateInstance(size_t size, size_t alignment)
     return memory;
 }
 
-void HBFreeInstance(void* memory, size_t) { std::free(memory); }
+void HBFreeInstance(void* memory, size_t)
+{
+    std::free(memory);
+}
 
 void* HBPoolTake(HBPool& pool, size_t size, size_t alignment)
 {

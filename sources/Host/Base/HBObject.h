@@ -153,8 +153,8 @@ inline void HBRelease(const HBObject* object)
         object->release();
 }
 
-// Keeps an object. Made from a borrowed pointer it retains; a temporary does not turn back into one,
-// so that nobody holds a pointer to what has just been released.
+// Keeps an object. Made from a borrowed pointer it retains; a temporary does not turn back into
+// one, so that nobody holds a pointer to what has just been released.
 template <class T> class HBRef {
 public:
     constexpr HBRef() = default;
@@ -174,14 +174,13 @@ public:
     {
     }
     template <class U>
-        requires(!std::is_same_v<U, T> && std::is_convertible_v<U*, T*>)
-    HBRef(const HBRef<U>& other)
+    requires(!std::is_same_v<U, T> && std::is_convertible_v<U*, T*>) HBRef(const HBRef<U>& other)
         : HBRef(static_cast<T*>(other.get()))
     {
     }
     template <class U>
-        requires(!std::is_same_v<U, T> && std::is_convertible_v<U*, T*>)
-    HBRef(HBRef<U>&& other) noexcept
+    requires(!std::is_same_v<U, T> && std::is_convertible_v<U*, T*>) HBRef(HBRef<U>&& other)
+    noexcept
         : object(other.leak())
     {
     }
@@ -241,7 +240,10 @@ template <class T, class... Arguments> HBRef<T> HBCreate(Arguments&&... argument
     return HBRef<T>::adopt(object);
 }
 
-template <class T> HBRef<HBObject> HBCreateInstance() { return HBCreate<T>(); }
+template <class T> HBRef<HBObject> HBCreateInstance()
+{
+    return HBCreate<T>();
+}
 
 // The object as a T, or null when it is null or of another type. Derived types count as T.
 template <class T> T* HBCast(HBObject* object)
@@ -259,7 +261,10 @@ template <class T> const T* HBCast(const HBObject* object)
     return HBCast<T>(const_cast<HBObject*>(object));
 }
 
-template <class T, class U> T* HBCast(const HBRef<U>& object) { return HBCast<T>(object.get()); }
+template <class T, class U> T* HBCast(const HBRef<U>& object)
+{
+    return HBCast<T>(object.get());
+}
 
 template <class T, class U> HBRef<T> HBCast(HBRef<U>&& object)
 {

@@ -19,7 +19,7 @@ static HBRef<HBString> describeString(const HBObject* string)
     return HBStringCreateCopy(static_cast<const HBString*>(string));
 }
 
-constinit HBClass kHBStringClass {
+constinit HBClass kHBStringClass{
     .name = "HBString",
     .equal = equalStrings,
     .hash = hashString,
@@ -27,7 +27,7 @@ constinit HBClass kHBStringClass {
     .typeID = kHBStringTypeID,
 };
 
-constinit HBClass kHBMutableStringClass {.name = "HBMutableString", .base = &kHBStringClass};
+constinit HBClass kHBMutableStringClass{.name = "HBMutableString", .base = &kHBStringClass};
 
 size_t HBStringGetHash(const HBString* string)
 {

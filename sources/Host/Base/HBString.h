@@ -174,7 +174,7 @@ template <size_t size> struct HBLiteral {
 template <HBLiteral literal> struct HBConstantString : HBString {
     constexpr HBConstantString()
         : HBString(literal.bytes, sizeof(literal.bytes) - 1, literal.unitCount(),
-              HBHashBytes(literal.bytes, sizeof(literal.bytes) - 1))
+            HBHashBytes(literal.bytes, sizeof(literal.bytes) - 1))
     {
     }
 };
@@ -182,7 +182,8 @@ template <HBLiteral literal> struct HBConstantString : HBString {
 template <HBLiteral literal> inline constinit HBConstantString<literal> kHBConstantString;
 
 // A constant text as an object: "kNameKey"_hb is the same HBString* everywhere in the process. Keys
-// are declared `extern HBString* const kNameKey;` and defined `HBString* const kNameKey = "..."_hb;`.
+// are declared `extern HBString* const kNameKey;` and defined `HBString* const kNameKey =
+// "..."_hb;`.
 template <HBLiteral literal> constexpr HBString* operator""_hb()
 {
     return &kHBConstantString<literal>;

@@ -19,7 +19,7 @@ struct HBByValue {
         else if constexpr (std::is_integral_v<Key> || std::is_enum_v<Key>)
             return mix(uint64_t(key));
         else
-            return std::hash<Key> {}(key);
+            return std::hash<Key>{}(key);
     }
     template <class A, class B> static bool equal(const A& a, const B& b) { return a == b; }
 
@@ -35,8 +35,8 @@ struct HBObjectsByValue {
     static bool equal(const HBObject* a, const HBObject* b) { return a == b || HBEqual(a, b); }
 };
 
-// Keys and values in order of insertion: the one table behind dictionaries and sets, and for use inside
-// a source file. It keeps only what is an HBRef. Up to eight entries it has no hash index.
+// Keys and values in order of insertion: the one table behind dictionaries and sets, and for use
+// inside a source file. It keeps only what is an HBRef. Up to eight entries it has no hash index.
 template <class Key, class Value, class Comparison = HBByValue> class HBTable {
     struct Slot {
         Key key;
@@ -89,8 +89,8 @@ public:
         int64_t at = locate(key, Comparison::hash(key));
         if (at < 0)
             return false;
-        Key oldKey = std::exchange(slots[at].key, Key {});
-        Value oldValue = std::exchange(slots[at].value, Value {});
+        Key oldKey = std::exchange(slots[at].key, Key{});
+        Value oldValue = std::exchange(slots[at].value, Value{});
         slots[at].live = false;
         liveCount--;
         if (slots.size() > 8 && liveCount < slots.size() / 2)

@@ -13,7 +13,7 @@ static std::atomic<int> finalized;
 
 static void finalizeThing(HBObject* object);
 
-static constinit HBClass thingClass {.name = "Thing", .finalize = finalizeThing};
+static constinit HBClass thingClass{.name = "Thing", .finalize = finalizeThing};
 
 namespace {
 
