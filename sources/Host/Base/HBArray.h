@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <initializer_list>
+#include <iterator>
 #include <vector>
 
 extern HBClass kHBArrayClass;
@@ -28,6 +29,12 @@ struct HBArray : HBObject {
     // for (HBObject* element : *array). Code that calls out walks HBArrayCreateCopy instead.
     class Iterator {
     public:
+        using iterator_category = std::forward_iterator_tag;
+        using value_type = HBObject*;
+        using difference_type = ptrdiff_t;
+        using pointer = HBObject* const*;
+        using reference = HBObject*;
+
         explicit Iterator(const HBRef<HBObject>* element)
             : element(element)
         {

@@ -56,6 +56,12 @@ public:
     {
         return const_cast<HBTable*>(this)->find(key);
     }
+    // The stored key that equals the given one, or an empty one.
+    template <class K> Key findKey(const K& key) const
+    {
+        int64_t at = locate(key, Comparison::hash(key));
+        return at < 0 ? Key{} : slots[at].key;
+    }
     template <class K> Value get(const K& key, Value absent = {}) const
     {
         const Value* value = find(key);
@@ -90,7 +96,7 @@ public:
         if (at < 0)
             return false;
         Key oldKey = std::exchange(slots[at].key, Key{});
-        Value oldValue = std::exchange(slots[at].value, Value{});
+        [[maybe_unused]] Value oldValue = std::exchange(slots[at].value, Value{});
         slots[at].live = false;
         liveCount--;
         if (slots.size() > 8 && liveCount < slots.size() / 2)

@@ -1,0 +1,35 @@
+#include "Host/Base/HBDictionary.h"
+
+#include "Host/Base/HBArray.h"
+#include "Host/Base/HBNumber.h"
+
+#include <gtest/gtest.h>
+
+static std::string text(const HBObject* object)
+{
+    return std::string(HBCopyDescription(object)->text());
+}
+
+TEST(HBDictionary, AConstantKeyFindsWhatIsStoredUnderEqualText)
+{
+    auto dictionary = HBMutableDictionaryCreate();
+    auto made = HBStringCreate("name");
+    dictionary->set(made, kHBTrue);
+    EXPECT_EQ(dictionary->get("name"_hb), kHBTrue);
+    dictionary->set("name"_hb, kHBFalse);
+    EXPECT_EQ(dictionary->count(), 1);
+    EXPECT_EQ(*HBDictionaryCreateKeyArray(dictionary)->begin(), made.get());
+}
+
+// Few entries and many are kept in different ways.
+TEST(HBDictionary, KeepsTheOrderOfInsertion)
+{
+    auto dictionary = HBMutableDictionaryCreate();
+    for (HBString* key : {"a"_hb, "b"_hb, "c"_hb, "d"_hb})
+        dictionary->set(key, key);
+    dictionary->set("b"_hb, "B"_hb);
+    dictionary->set("c"_hb, nullptr);
+    dictionary->remove("a"_hb);
+    dictionary->set("a"_hb, "A"_hb);
+    EXPECT_EQ(text(dictionary), "{b = B, d = d, a = A}");
+}
