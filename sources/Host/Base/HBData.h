@@ -19,6 +19,9 @@ struct HBData : HBObject {
     std::span<const uint8_t> span() const { return {memory, size_t(size)}; }
 
 protected:
+    friend HBRef<HBData> HBDataCreateSlice(HBData*, int64_t, int64_t);
+    friend HBRef<HBData> HBDataCreateCopy(const HBData*);
+
     HBData() = default;
     HBData(uint8_t* memory, int64_t size, HBData* owner)
         : memory(memory)
@@ -34,9 +37,11 @@ protected:
 };
 
 // Null when the memory can't be had or a length is below 0.
-HBRef<HBData> HBDataCreate(const void* bytes, int64_t length);                  // copies
-HBRef<HBData> HBDataCreateTakingOver(void* mallocBlock, int64_t length);        // freed with free()
-HBRef<HBData> HBDataCreateSlice(HBData* whole, int64_t offset, int64_t length); // keeps the whole
+HBRef<HBData> HBDataCreate(const void* bytes, int64_t length); // copies
+// The block belongs to the data from here on, whatever the result, and is freed with free().
+HBRef<HBData> HBDataCreateTakingOver(void* mallocBlock, int64_t length);
+// Keeps the whole; one that is mutable is copied from. Null when the range lies outside.
+HBRef<HBData> HBDataCreateSlice(HBData* whole, int64_t offset, int64_t length);
 HBRef<HBData> HBDataCreateCopy(const HBData* data); // the same object when immutable and no slice
 
 struct HBMutableData : HBData {

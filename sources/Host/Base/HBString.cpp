@@ -1,6 +1,8 @@
 #include "Host/Base/HBString.h"
 
+#include <charconv>
 #include <cstring>
+#include <glib.h>
 
 static bool equalStrings(const HBObject* a, const HBObject* b)
 {
@@ -96,4 +98,55 @@ HBRef<HBString> HBStringCreateCopy(const HBString* string)
     if (!HBCast<HBMutableString>(string))
         return const_cast<HBString*>(string);
     return HBStringCreate(string->text());
+}
+
+int64_t HBString::integerValue() const
+{
+    return HBParseInteger(text());
+}
+
+double HBString::doubleValue() const
+{
+    return HBParseDouble(text());
+}
+
+// The first character of a number, with its "-" but without a "+": std::from_chars knows none.
+static const char* startOfNumber(std::string_view text)
+{
+    auto at = text.data(), end = at + text.size();
+    while (at != end && (*at == ' ' || (*at >= '\t' && *at <= '\r')))
+        at++;
+    return at != end && *at == '+' && at + 1 != end && at[1] != '-' ? at + 1 : at;
+}
+
+int64_t HBParseInteger(std::string_view text, const char** end)
+{
+    const char* start = startOfNumber(text);
+    int64_t value = 0;
+    auto [stop, failure] = std::from_chars(start, text.data() + text.size(), value);
+    if (failure == std::errc::result_out_of_range)
+        value = *start == '-' ? INT64_MIN : INT64_MAX;
+    if (end)
+        *end = failure == std::errc::invalid_argument ? text.data() : stop;
+    return value;
+}
+
+double HBParseDouble(std::string_view text, const char** end)
+{
+    const char* start = startOfNumber(text);
+    const char* limit = text.data() + text.size();
+    const char* digits = start != limit && *start == '-' ? start + 1 : start;
+    double value = 0;
+    const char* stop = text.data();
+    // Words such as "info" and "nancy" begin with what from_chars takes for a number.
+    if (digits != limit && (*digits == '.' || (*digits >= '0' && *digits <= '9'))) {
+        auto result = std::from_chars(start, limit, value);
+        if (result.ec != std::errc::invalid_argument)
+            stop = result.ptr;
+        if (result.ec == std::errc::result_out_of_range) // infinite, or too small
+            value = g_ascii_strtod(std::string(start, stop).c_str(), nullptr);
+    }
+    if (end)
+        *end = stop;
+    return value;
 }
