@@ -5,9 +5,9 @@
 #include <mutex>
 #include <pthread.h>
 
-// The order in which locks are taken, first to last. Debug builds keep the places that each thread
-// holds: taking a lock whose place lies before one already held prints both names and aborts.
-// Nothing is called under a leaf.
+// The order in which locks are taken, first to last. Debug builds keep what each thread holds:
+// waiting for a lock whose place lies before one already held, or for a second lock of one place,
+// prints both names and aborts. Taking a recursive lock again is always right.
 enum class HBLockPlace : int {
     Loading = 10,
     GLContext = 20, // several at once are allowed
@@ -18,42 +18,74 @@ enum class HBLockPlace : int {
     Scene = 70, // several at once are allowed
     ResourceCommands = 80,
     ResourceResidency = 85,
-    Leaf = 100,
+    Leaf = 100, // nothing is called under it
 };
 
-// All three work with the standard guards and can be constant-initialized.
-class HBMutex {
+struct HBLockLabel {
+    const char* name;
+    HBLockPlace place;
+    bool recursive = false;
+};
+
+// The check of the order. Release builds have these functions but call none of them.
+void HBLockOrderWillLock(const HBLockLabel& lock);
+void HBLockOrderDidTryLock(const HBLockLabel& lock); // whoever doesn't wait may take any lock
+void HBLockOrderWillUnlock(const HBLockLabel& lock);
+
+#ifdef NDEBUG
+static constexpr bool kHBLockOrderIsChecked = false;
+#else
+static constexpr bool kHBLockOrderIsChecked = true;
+#endif
+
+// What the two mutexes share.
+template <class Mutex, bool recursive> class HBLabelledMutex {
+public:
+    constexpr explicit HBLabelledMutex(const char* name, HBLockPlace place)
+        : label{name, place, recursive}
+    {
+    }
+
+    void lock()
+    {
+        if constexpr (kHBLockOrderIsChecked)
+            HBLockOrderWillLock(label);
+        mutex.lock();
+    }
+
+    bool try_lock()
+    {
+        if (!mutex.try_lock())
+            return false;
+        if constexpr (kHBLockOrderIsChecked)
+            HBLockOrderDidTryLock(label);
+        return true;
+    }
+
+    void unlock()
+    {
+        if constexpr (kHBLockOrderIsChecked)
+            HBLockOrderWillUnlock(label);
+        mutex.unlock();
+    }
+
+private:
+    HBLockLabel label;
+    Mutex mutex;
+};
+
+// All three locks work with the standard guards and can be constant-initialized.
+class HBMutex : public HBLabelledMutex<std::mutex, false> {
 public:
     constexpr explicit HBMutex(const char* name, HBLockPlace place = HBLockPlace::Leaf)
-        : name(name)
-        , place(place)
+        : HBLabelledMutex(name, place)
     {
     }
-    void lock();
-    bool try_lock();
-    void unlock();
-
-private:
-    const char* name;
-    HBLockPlace place;
-    std::mutex mutex;
 };
 
-class HBRecursiveMutex {
+class HBRecursiveMutex : public HBLabelledMutex<std::recursive_mutex, true> {
 public:
-    constexpr explicit HBRecursiveMutex(const char* name, HBLockPlace place)
-        : name(name)
-        , place(place)
-    {
-    }
-    void lock();
-    bool try_lock();
-    void unlock();
-
-private:
-    const char* name;
-    HBLockPlace place;
-    std::recursive_mutex mutex;
+    using HBLabelledMutex::HBLabelledMutex;
 };
 
 // Not recursive, and prefers writers: once one waits, new readers wait behind it. std::shared_lock
@@ -61,8 +93,7 @@ private:
 class HBReadWriteLock {
 public:
     constexpr explicit HBReadWriteLock(const char* name, HBLockPlace place)
-        : name(name)
-        , place(place)
+        : label{name, place}
     {
     }
     void lock();
@@ -72,8 +103,7 @@ public:
     void unlock_shared();
 
 private:
-    const char* name;
-    HBLockPlace place;
+    HBLockLabel label;
     pthread_rwlock_t rwlock = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
 };
 
