@@ -1,9 +1,11 @@
 #pragma once
 
+#include "Host/Base/HBArray.h"
 #include "Host/Base/HBDictionary.h"
 #include "Host/Base/HBError.h"
+#include "Host/Base/HBSet.h"
+#include "ZandorRuntime/Foundation/ZDRBaseType.h"
 
-struct HBArray;
 struct ZDRLibrary; // the catalogue of loaded entries, ZandorIO/ZDRLibrary.h
 struct ZDRSphere;
 struct ZDRVector3;
@@ -38,3 +40,60 @@ struct ZDRProtocolWords {
 
     HBRef<HBObject> (*createCopy)(HBObject*) = nullptr;
 };
+
+// What a type can be asked to do. Each is told by one word of its record.
+enum ZDRProtocol : int32_t {
+    kZDRProtocolSerializable = 0,    // copyPropertyList
+    kZDRProtocolAnimatable = 1,      // getValue
+    kZDRProtocolIntrospection = 2,   // copyInstanceVariables
+    kZDRProtocolBoundingVolumes = 3, // getBoundingBox
+    kZDRProtocolValueDidChange = 4,
+    kZDRProtocolSceneID = 5,
+    kZDRProtocolSearchByID = 6,
+};
+
+uint32_t ZDRTypeRegister(HBClass& type); // its id, given out at the first call
+bool ZDRTypeConformsToProtocol(uint32_t typeID, int32_t protocol);
+// With all fields at their defaults. Null, after an error log, when none can be made.
+HBRef<HBObject> ZDRTypeCreateInstance(uint32_t typeID);
+
+// Members by address. Without the type's word the bytes are copied.
+void ZDRSetValue(HBObject* object, void* address, const void* bytes, int64_t length);
+void ZDRGetValue(HBObject* object, const void* address, void* bytes, int64_t length);
+// Addresses of one group, other than 0, are changed together.
+int32_t ZDRGetValueSharedGroup(HBObject* object, const void* address);
+bool ZDRValuesAreLinked(HBObject* object, const void* address, const void* other);
+void ZDRValueDidChange(HBObject* object, const void* address);
+
+bool ZDRGetBoundingBox(HBObject* object, bool flag, ZDRVector3* minimum, ZDRVector3* maximum);
+bool ZDRGetBoundingSphere(HBObject* object, bool flag, ZDRSphere* sphere);
+
+// The object itself or one that it owns.
+HBObject* ZDRSearchByID(HBObject* object, HBObject* identifier);
+
+bool ZDRInitWithPropertyList(
+    HBObject* object, HBObject* list, HBDictionary* options, HBRef<HBError>* error);
+HBRef<HBObject> ZDRCopyPropertyList(
+    HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error);
+bool ZDRFinalizeDeserialization(
+    HBObject* object, ZDRLibrary* library, HBObject* list, HBRef<HBError>* error);
+void ZDRFillLibraryForSerialization(HBObject* object, ZDRLibrary* library, HBDictionary* options);
+
+HBRef<HBObject> ZDRCreateCopy(HBObject* object); // null, after an error log, without the word
+
+// What the inspector shows of an object: one row for each member.
+struct ZDRInstanceVariable {
+    HBString* name;
+    ZDRBaseType type;
+    const void* address;
+    ZDRTypeSemantic semantic = kZDRTypeSemanticPlain; // or "object", "object slot"
+};
+
+// Descriptions are dictionaries with "name", "type", "address" and "semantic".
+HBRef<HBArray> ZDRInstanceVariablesCreate(std::initializer_list<ZDRInstanceVariable> variables);
+void* ZDRInstanceVariableDescriptionGetAddress(const HBDictionary* description);
+// Also of the elements of arrays and dictionaries. Null for types that don't tell.
+HBRef<HBArray> ZDRCopyInstanceVariables(HBObject* object);
+
+bool ZDREqual(const HBObject* a, const HBObject* b); // false for null, also for two of them
+HBRef<HBMutableArray> ZDRCreateMutableArrayWithContentsOfSet(const HBSet* set);
