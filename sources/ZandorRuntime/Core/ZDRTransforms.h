@@ -1,0 +1,109 @@
+#pragma once
+
+#include "ZandorRuntime/Foundation/ZDRType.h"
+#include "ZandorRuntime/Math/ZDRMatrix4x4.h"
+#include "ZandorRuntime/Math/ZDRPlane.h"
+#include "ZandorRuntime/Math/ZDRQuaternion.h"
+#include "ZandorRuntime/Math/ZDRSphere.h"
+
+extern HBClass kZDRTransformsContextClass;
+extern HBPool kZDRTransformsPool;
+
+// Which forms of a transform are up to date. The position always is.
+enum ZDRTransformsFlag : uint16_t {
+    kZDRTransformsEffectiveMatrixValid = 0x1,
+    kZDRTransformsMatrixValid = 0x2,
+    kZDRTransformsScaleValid = 0x4,
+    kZDRTransformsQuaternionValid = 0x8,
+    kZDRTransformsAxisAngleValid = 0x10,
+    kZDRTransformsEulerValid = 0x20,
+    kZDRTransformsIdentity = 0x40, // the answer, when the next bit is set
+    kZDRTransformsIdentityValid = 0x80,
+    kZDRTransformsNotAnimatable = 0x100, // made from a document that can't be animated
+};
+
+// Where a node stands, as a matrix and as position, rotation and scale. A setter writes one form,
+// the getters bring the others up to date: reading needs the scene lock, too. Animations write the
+// members by address through ZDRSetValue; the offsets are the same in every instance.
+struct ZDRTransforms : HBObject {
+    static constexpr HBClass& kClass = kZDRTransformsContextClass;
+    static constexpr HBPool& kPool = kZDRTransformsPool;
+
+    // A rotation and scale about another place: the effective matrix is inverse(pivot) x matrix.
+    struct Pivot {
+        HBRef<ZDRTransforms> transforms;
+        ZDRMatrix4x4 effectiveMatrix;
+    };
+
+    HBObject* observer = nullptr; // told of every change through its value-did-change word
+    std::unique_ptr<Pivot> pivot;
+    uint16_t flags = 0;
+
+    ZDRMatrix4x4 matrix = kZDRMatrix4x4Identity; // elements 12 to 14 are the position
+    ZDRVector3 scale{1, 1, 1};
+    ZDRQuaternion quaternion{0, 0, 0, 1};
+    ZDRVector4 axisAngle; // the angle last, in radians
+    ZDRVector3 euler;     // radians
+};
+
+uint32_t ZDRTransformsGetTypeID();
+HBRef<ZDRTransforms> ZDRTransformsCreate();
+HBRef<ZDRTransforms> ZDRTransformsCreateCopy(const ZDRTransforms* transforms);
+// The observer is neither copied nor told.
+void ZDRTransformsCopy(const ZDRTransforms* source, ZDRTransforms* destination);
+
+void ZDRTransformsResetToIdentity(ZDRTransforms* transforms); // also removes the pivot
+void ZDRTransformsMakeWithAffineTransforms(ZDRTransforms* transforms, const ZDRVector3& position,
+    const ZDRQuaternion& quaternion, const ZDRVector3& scale);
+void ZDRTransformsSetTransformMatrix(ZDRTransforms* transforms, const ZDRMatrix4x4& matrix);
+void ZDRTransformsSetPosition(ZDRTransforms* transforms, const ZDRVector3& position);
+void ZDRTransformsSetScale(ZDRTransforms* transforms, const ZDRVector3& scale);
+void ZDRTransformsSetQuaternionRotation(ZDRTransforms* transforms, const ZDRQuaternion& rotation);
+void ZDRTransformsSetAxisAngleRotation(ZDRTransforms* transforms, const ZDRVector4& rotation);
+void ZDRTransformsSetEulerRotation(ZDRTransforms* transforms, const ZDRVector3& angles);
+
+// The local matrix, and the effective one, which takes the pivot into account.
+const ZDRMatrix4x4& ZDRTransformsGetTransformMatrix(ZDRTransforms* transforms);
+const ZDRMatrix4x4& ZDRTransformsGetMatrix(ZDRTransforms* transforms);
+void ZDRTransformsGetPosition(const ZDRTransforms* transforms, ZDRVector3* position);
+const ZDRVector3& ZDRTransformsGetScale(ZDRTransforms* transforms);
+const ZDRQuaternion& ZDRTransformsGetQuaternionRotation(ZDRTransforms* transforms);
+const ZDRVector4& ZDRTransformsGetAxisAngleRotation(ZDRTransforms* transforms);
+const ZDRVector3& ZDRTransformsGetEulerRotation(ZDRTransforms* transforms);
+bool ZDRTransformsIsIdentity(ZDRTransforms* transforms); // the effective matrix
+
+bool ZDRTransformsHasPivot(const ZDRTransforms* transforms);
+void ZDRTransformsSetPivot(ZDRTransforms* transforms, ZDRTransforms* pivot); // null removes it
+void ZDRTransformsResetPivot(ZDRTransforms* transforms);
+ZDRTransforms* ZDRTransformsSetupPivotIfNeeded(ZDRTransforms* transforms); // an identity if missing
+void ZDRTransformsSetPivotMatrix(ZDRTransforms* transforms, const ZDRMatrix4x4& matrix);
+void ZDRTransformsSetPivotPosition(ZDRTransforms* transforms, const ZDRVector3& position);
+void ZDRTransformsSetPivotQuaternionRotation(
+    ZDRTransforms* transforms, const ZDRQuaternion& rotation);
+void ZDRTransformsSetPivotScale(ZDRTransforms* transforms, const ZDRVector3& scale);
+const ZDRMatrix4x4* ZDRTransformsGetPivotMatrix(ZDRTransforms* transforms); // null without pivot
+void ZDRTransformsGetPivotPosition(ZDRVector3* position, const ZDRTransforms* transforms);
+const ZDRVector3* ZDRTransformsGetPivotScale(ZDRTransforms* transforms); // null without pivot
+bool ZDRTransformsPivotIsIdentity(ZDRTransforms* transforms);            // true without pivot
+
+void ZDRTransformsSetParent(ZDRTransforms* transforms, HBObject* observer); // not retained
+HBObject* ZDRTransformsGetParent(const ZDRTransforms* transforms);
+
+// The position has no member of its own: it is animated inside the matrix.
+double* ZDRTransformGetPositionVirtualAddress(ZDRTransforms* transforms, int index);
+int ZDRTransformGetIndexOfPositionVirtualAddress(
+    const ZDRTransforms* transforms, const void* address); // -1 for any other address
+
+void ZDRTransformsSetSourceIsNotAnimatable(ZDRTransforms* transforms, bool flag);
+bool ZDRTransformsGetSourceIsNotAnimatable(const ZDRTransforms* transforms);
+
+// The radius grows with the largest scale.
+void ZDRTransformBoundingSphere(
+    const ZDRSphere& sphere, ZDRTransforms* transforms, ZDRSphere* result);
+// The box around a transformed box, both given by their corners.
+void ZDRTransformBoundingBox(const ZDRVector3& minimum, const ZDRVector3& maximum,
+    ZDRVector3* resultMinimum, ZDRVector3* resultMaximum, const ZDRMatrix4x4& matrix);
+// One of the answers of ZDRFrustum.h for a transformed sphere. `hint`, if given, is the plane to
+// test first and is set to the one that rejects the sphere.
+int ZDRGetBoundingSphereRelativePositionAgainstFrustum(
+    const ZDRSphere& sphere, ZDRTransforms* transforms, const ZDRPlane* planes, int* hint);
