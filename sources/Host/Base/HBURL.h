@@ -11,7 +11,8 @@ struct HBURL : HBObject {
     HBString* text() const { return string; } // as stored, non-ASCII bytes percent-encoded
     HBURL* baseURL() const { return base; }
 
-    // The parts of the stored text, null when absent. Escapes are kept, except in the fragment.
+    // The parts of the stored text, null when absent; a path is always there, perhaps empty.
+    // Escapes are kept, except in the fragment. A relative text has the scheme of its base.
     HBRef<HBString> copyScheme() const;
     HBRef<HBString> copyNetLocation() const; // user, host and port as written
     HBRef<HBString> copyPath() const;
@@ -21,7 +22,8 @@ struct HBURL : HBObject {
     HBRef<HBURL> copyAbsoluteURL() const;
     bool isFileURL() const; // of the absolute URL
     bool isFolder() const;  // its path ends in "/"
-    // Resolved against the bases and decoded; null when it would hold a zero character.
+    // Resolved against the bases and decoded, without a folder's ending "/"; null when it would
+    // hold a zero character.
     HBRef<HBString> copyFileSystemPath() const;
 
     HBRef<HBString> copyLastPathComponent() const; // decoded
@@ -37,6 +39,7 @@ private:
 
 // Null for an empty text and for one that is no URL.
 HBRef<HBURL> HBURLCreate(std::string_view text, HBURL* base = nullptr);
+// A relative path stays the URL's text, with the working folder as its base.
 HBRef<HBURL> HBURLCreateWithFileSystemPath(std::string_view path, bool isFolder);
 
 // Edited copies. A component is plain text: blanks, "%", "#" and accents survive.
@@ -48,3 +51,6 @@ HBRef<HBURL> HBURLCreateByDeletingExtension(const HBURL* url);
 
 // The decoded components of a path, "." and ".." kept.
 std::vector<std::string> HBURLGetPathComponents(const HBURL* url);
+
+std::string HBURLDecode(
+    std::string_view escaped); // all percent escapes as the bytes they stand for
