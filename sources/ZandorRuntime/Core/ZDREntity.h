@@ -99,7 +99,7 @@ HBArray* ZDREntityGetShaderModifiers(const ZDREntity* entity);
 void ZDREntitySetShaderModifiers(ZDREntity* entity, HBArray* modifiers);
 bool ZDREntityHasShaderModifiers(const ZDREntity* entity, int32_t entryPoint);
 // The base type that a modifier declares for the name, 0 when none does.
-int16_t ZDREntityGetShaderModifierUniformType(const ZDREntity* entity, const HBString* name);
+ZDRBaseType ZDREntityGetShaderModifierUniformType(const ZDREntity* entity, const HBString* name);
 
 HBMutableDictionary* ZDREntityGetShaderModifierUniforms(const ZDREntity* entity);
 // A stored value of the same type takes over the bytes, so that whoever holds it sees them. Null

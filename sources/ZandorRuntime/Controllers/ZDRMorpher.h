@@ -1,0 +1,18 @@
+#pragma once
+
+#include "ZandorRuntime/Core/ZDREntity.h"
+
+struct ZDRGeometry;
+struct ZDRMesh;
+
+extern HBClass kZDRMorpherContextClass;
+
+// Blends the shapes of a node's geometry.
+struct ZDRMorpher : ZDREntity {
+    static constexpr HBClass& kClass = kZDRMorpherContextClass;
+};
+
+HBRef<ZDRMorpher> ZDRMorpherCreate();
+void ZDRMorpherInputGeometryDidChange(ZDRMorpher* morpher, ZDRGeometry* geometry);
+ZDRGeometry* ZDRMorpherGetMorphedGeometry(const ZDRMorpher* morpher);
+ZDRMesh* ZDRMorpherGetMorphedMesh(const ZDRMorpher* morpher);

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "ZandorRuntime/Core/ZDREntity.h"
+#include "ZandorRuntime/Math/ZDRAABB.h"
+
+struct ZDRGeometry;
+struct ZDRMesh;
+struct ZDRNode;
+struct ZDRSkin;
+
+extern HBClass kZDRSkinnerContextClass;
+
+// Bends a node's geometry with the joints of a skeleton.
+struct ZDRSkinner : ZDREntity {
+    static constexpr HBClass& kClass = kZDRSkinnerContextClass;
+};
+
+HBRef<ZDRSkinner> ZDRSkinnerCreate();
+ZDRSkin* ZDRSkinnerGetSkin(const ZDRSkinner* skinner);
+void ZDRSkinnerInputGeometryDidChange(ZDRSkinner* skinner, ZDRGeometry* geometry);
+ZDRMesh* ZDRSkinnerGetSkinnedMesh(ZDRSkinner* skinner);
+bool ZDRSkinnerUsesSoftwareRendering(const ZDRSkinner* skinner);
+void ZDRSkinnerMakeCurrentMesh(ZDRSkinner* skinner, ZDRNode* node);
+// Around the joints, in the node's space.
+void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box);

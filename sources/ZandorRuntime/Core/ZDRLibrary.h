@@ -1,0 +1,14 @@
+#pragma once
+
+#include "ZandorRuntime/Foundation/ZDRType.h"
+
+// The catalogue of the objects in a scene archive. Entry IDs start at 1 for each type.
+int64_t ZDRLibraryAddEntry(ZDRLibrary* library, HBObject* object);
+void ZDRLibraryRemoveEntry(ZDRLibrary* library, uint32_t typeID, int64_t entryID);
+HBObject* ZDRLibraryGetEntry(ZDRLibrary* library, uint32_t typeID, int64_t entryID);
+int64_t ZDRLibraryGetEntryID(ZDRLibrary* library, HBObject* object); // 0 when absent
+// The ID that the reader gave to an entry of the archive, 0 when there is none.
+int64_t ZDRLibraryGetRemappedID(ZDRLibrary* library, int64_t archivedID, uint32_t typeID);
+
+// The option that names the format for which a library is filled.
+extern HBString* const VORSceneSourceFormat; // "kSceneSourceFormat"
