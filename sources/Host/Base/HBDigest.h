@@ -3,6 +3,7 @@
 #include "Host/Base/HBString.h"
 
 #include <array>
+#include <memory>
 
 // MD5, for cache keys.
 class HBMD5 {
@@ -10,13 +11,10 @@ public:
     HBMD5();
     void update(const void* bytes, size_t length);
     void update(const HBString* string) { update(string->utf8(), string->text().size()); }
-    std::array<uint8_t, 16> finish();
+    std::array<uint8_t, 16> finish(); // no updates after it
 
 private:
-    void block(const uint8_t* bytes);
-    uint32_t state[4];
-    uint64_t length = 0;
-    uint8_t rest[64];
+    std::unique_ptr<void, void (*)(void*)> checksum;
 };
 
 std::array<uint8_t, 16> HBMD5Get(const void* bytes, size_t length);

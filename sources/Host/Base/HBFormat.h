@@ -59,6 +59,8 @@ public:
         if constexpr (std::is_convertible_v<T*, const HBObject*>) {
             kind = Kind::Object;
             object = value;
+        } else if constexpr (std::is_same_v<T, char>) {
+            *this = HBFormatArgument(const_cast<const char*>(value));
         } else {
             kind = Kind::Pointer;
             pointer = reinterpret_cast<const void*>(value);

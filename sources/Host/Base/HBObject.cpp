@@ -205,16 +205,15 @@ void HBObject::die() const
     self->destroy();
 }
 
-void* HBAllocateInstance(size_t size, size_t alignment)
+void* HBAllocateInstance(size_t size, size_t alignment, size_t tail)
 {
+    size_t whole = size + tail;
     void* memory = alignment <= alignof(std::max_align_t)
-        ? std::calloc(1, size)
-        : std::aligned_alloc(alignment, (size + alignment - 1) / alignment * alignment);
+        ? std::malloc(whole)
+        : std::aligned_alloc(alignment, (whole + alignment - 1) / alignment * alignment);
     if (!memory)
         throw std::bad_alloc();
-    if (alignment > alignof(std::max_align_t))
-        std::memset(memory, 0, size);
-    return memory;
+    return std::memset(memory, 0, size);
 }
 
 void HBFreeInstance(void* memory, size_t)
@@ -274,9 +273,11 @@ size_t HBHash(const HBObject* object)
 HBRef<HBString> HBCopyDescription(const HBObject* object)
 {
     if (!object)
-        return HBStringCreate("(null)");
-    if (auto describe = inherited(object, &HBClass::copyDescription))
-        return describe(object);
+        return "(null)"_hb;
+    if (auto describe = inherited(object, &HBClass::copyDescription)) {
+        if (HBRef<HBString> description = describe(object))
+            return description;
+    }
     return HBStringCreate("<" + std::string(object->objectClass()->name) + ">");
 }
 

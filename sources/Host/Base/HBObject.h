@@ -101,7 +101,8 @@ private:
 };
 static_assert(sizeof(HBObject) == 16);
 
-void* HBAllocateInstance(size_t size, size_t alignment); // zeroed; throws std::bad_alloc
+// Zeroed, except for the `tail` bytes behind it. Throws std::bad_alloc.
+void* HBAllocateInstance(size_t size, size_t alignment, size_t tail = 0);
 void HBFreeInstance(void* memory, size_t alignment);
 
 // Memory for the instances of one type, in neighbouring addresses that are used again. A type that
@@ -224,10 +225,8 @@ private:
     T* object = nullptr;
 };
 
-// Makes a counted T. The caller owns the only reference.
-template <class T, class... Arguments> HBRef<T> HBCreate(Arguments&&... arguments)
+template <class T, class... Arguments> HBRef<T> HBConstruct(void* memory, Arguments&&... arguments)
 {
-    void* memory = HBInstance<T>::allocate();
     T* object;
     try {
         object = new (memory) HBInstance<T>(std::forward<Arguments>(arguments)...);
@@ -238,6 +237,21 @@ template <class T, class... Arguments> HBRef<T> HBCreate(Arguments&&... argument
     if (T::kClass.init)
         T::kClass.init(object);
     return HBRef<T>::adopt(object);
+}
+
+// Makes a counted T. The caller owns the only reference.
+template <class T, class... Arguments> HBRef<T> HBCreate(Arguments&&... arguments)
+{
+    return HBConstruct<T>(HBInstance<T>::allocate(), std::forward<Arguments>(arguments)...);
+}
+
+// The same with `tail` more bytes in the one block, right behind the T.
+template <class T, class... Arguments>
+HBRef<T> HBCreateWithTail(size_t tail, Arguments&&... arguments)
+{
+    static_assert(!requires { T::kPool; } && sizeof(HBInstance<T>) == sizeof(T));
+    void* memory = HBAllocateInstance(sizeof(T), alignof(T), tail);
+    return HBConstruct<T>(memory, std::forward<Arguments>(arguments)...);
 }
 
 template <class T> HBRef<HBObject> HBCreateInstance()

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 struct HBArray;
@@ -121,6 +122,9 @@ HBRef<HBArray> HBStringCreateArrayBySeparating(
     const HBString* string, std::string_view separator, bool keepEmpty = true);
 std::vector<std::string_view> HBSplit(
     std::string_view text, std::string_view separator, bool keepEmpty = true);
+// At the first one only; nothing when there is none.
+std::optional<std::pair<std::string_view, std::string_view>> HBSplitAtFirst(
+    std::string_view text, std::string_view separator);
 HBRef<HBString> HBStringCreateByJoining(const HBArray* strings, std::string_view separator);
 std::string_view HBLastWord(std::string_view text); // "7.0.10247" is one word
 
@@ -149,7 +153,7 @@ struct HBMutableString : HBString {
     void set(std::string_view utf8);
 
 private:
-    void changed();
+    void changed(int64_t units);
     std::string buffer;
 };
 
