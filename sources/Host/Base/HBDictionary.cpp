@@ -49,9 +49,16 @@ constinit HBClass kHBMutableDictionaryClass{
     .base = &kHBDictionaryClass,
 };
 
+HBObject* HBDictionary::get(const HBObject* key) const
+{
+    auto value = key ? table.find(key) : nullptr;
+    return value ? value->get() : nullptr;
+}
+
 static HBDictionary::Table tableOf(const HBDictionary* dictionary)
 {
     HBDictionary::Table table;
+    table.reserve(size_t(dictionary->count()));
     for (auto [key, value] : *dictionary)
         table.set(key, value);
     return table;
@@ -60,6 +67,7 @@ static HBDictionary::Table tableOf(const HBDictionary* dictionary)
 HBRef<HBDictionary> HBDictionaryCreate(std::initializer_list<HBKeyAndValue> entries)
 {
     HBDictionary::Table table;
+    table.reserve(entries.size());
     for (auto [key, value] : entries) {
         if (key && value)
             table.set(key, value);

@@ -16,11 +16,7 @@ struct HBDictionary : HBObject {
     static constexpr HBClass& kClass = kHBDictionaryClass;
 
     int64_t count() const { return int64_t(table.size()); }
-    HBObject* get(const HBObject* key) const
-    {
-        auto value = key ? table.find(key) : nullptr;
-        return value ? value->get() : nullptr;
-    }
+    HBObject* get(const HBObject* key) const;
     // Null also when the value is of another type.
     template <class T> T* get(const HBObject* key) const { return HBCast<T>(get(key)); }
     bool contains(const HBObject* key) const { return get(key) != nullptr; }

@@ -41,17 +41,16 @@ constinit HBClass kHBMutableSetClass{.name = "HBMutableSet", .base = &kHBSetClas
 
 HBObject* HBSet::member(const HBObject* equal) const
 {
-    if (!equal)
-        return nullptr;
-    HBRef<HBObject> found = table.findKey(equal);
-    return found;
+    auto key = equal ? table.findKey(equal) : nullptr;
+    return key ? key->get() : nullptr;
 }
 
 template <class Members> static HBSet::Table tableOf(const Members* members)
 {
     HBSet::Table table;
+    table.reserve(size_t(members->count()));
     for (HBObject* member : *members)
-        table[member];
+        table.set(member);
     return table;
 }
 
@@ -88,10 +87,7 @@ HBRef<HBMutableSet> HBSetCreateMutableCopy(const HBSet* set)
 
 bool HBMutableSet::add(HBObject* member)
 {
-    if (!member || table.contains(member))
-        return false;
-    table[member];
-    return true;
+    return member && table.set(member);
 }
 
 bool HBMutableSet::remove(const HBObject* member)

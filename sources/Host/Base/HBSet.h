@@ -12,11 +12,11 @@ struct HBSet : HBObject {
     static constexpr HBClass& kClass = kHBSetClass;
 
     int64_t count() const { return int64_t(table.size()); }
-    bool contains(const HBObject* member) const { return member && table.contains(member); }
+    bool contains(const HBObject* member) const { return this->member(member) != nullptr; }
     HBObject* member(const HBObject* equal) const; // the one that is in the set, or null
 
     // for (HBObject* member : *set). Code that calls out walks HBSetCreateArray instead.
-    using Table = HBTable<HBRef<HBObject>, char, HBObjectsByValue>;
+    using Table = HBTable<HBRef<HBObject>, HBNothing, HBObjectsByValue>;
     class Iterator {
     public:
         explicit Iterator(Table::Iterator at)

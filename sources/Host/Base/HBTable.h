@@ -1,66 +1,125 @@
 #pragma once
 
-#include "Host/Base/HBObject.h"
+#include "Host/Base/HBString.h"
 
+#include <algorithm>
+#include <bit>
 #include <cstdint>
-#include <memory>
-#include <string>
+#include <cstdlib>
+#include <cstring>
+#include <new>
 #include <string_view>
+#include <type_traits>
 #include <utility>
-#include <vector>
 
-// How keys are compared. HBByValue serves numbers, texts and bare addresses, HBObjectsByValue keys
-// that are objects.
+// How keys are compared. HBByValue serves numbers, texts and bare addresses (and HBRefs, by
+// address), HBObjectsByValue keys that are objects. Near keys may have near hashes.
 struct HBByValue {
     template <class Key> static size_t hash(const Key& key)
     {
-        if constexpr (std::is_pointer_v<Key>)
-            return mix(reinterpret_cast<uintptr_t>(key));
-        else if constexpr (std::is_integral_v<Key> || std::is_enum_v<Key>)
-            return mix(uint64_t(key));
+        if constexpr (std::is_integral_v<Key> || std::is_enum_v<Key>)
+            return size_t(key);
+        else if constexpr (std::is_convertible_v<const Key&, std::string_view>)
+            return hashText(key);
+        else if constexpr (std::is_convertible_v<const Key&, const void*>)
+            return reinterpret_cast<size_t>(static_cast<const void*>(key)) >> 4;
         else
             return std::hash<Key>{}(key);
     }
     template <class A, class B> static bool equal(const A& a, const B& b) { return a == b; }
 
+    // For the hashes of types that are numbers inside.
     static size_t mix(uint64_t bits)
     {
         bits *= 0x9E3779B97F4A7C15;
         return bits ^ bits >> 32;
     }
+
+private:
+    static size_t hashText(std::string_view text) { return HBHashBytes(text.data(), text.size()); }
 };
 
 struct HBObjectsByValue {
-    static size_t hash(const HBObject* key) { return HBHash(key); }
-    static bool equal(const HBObject* a, const HBObject* b) { return a == b || HBEqual(a, b); }
+    static size_t hash(const HBObject* key)
+    {
+        return isText(key) ? HBStringGetHash(static_cast<const HBString*>(key)) : HBHash(key);
+    }
+    static bool equal(const HBObject* a, const HBObject* b)
+    {
+        if (a == b || !isText(a) || !isText(b))
+            return HBEqual(a, b);
+        return static_cast<const HBString*>(a)->text() == static_cast<const HBString*>(b)->text();
+    }
+
+    // Asked for all keys of a small table first.
+    static bool identical(const HBObject* a, const HBObject* b) { return a == b; }
+
+private:
+    // Most keys are immutable texts. They need no look at their type's record.
+    static bool isText(const HBObject* key) { return key->typeID() == kHBStringTypeID; }
 };
 
+struct HBNothing { };
+
 // Keys and values in order of insertion: the one table behind dictionaries and sets, and for use
-// inside a source file. It keeps only what is an HBRef. Up to eight entries it has no hash index.
-template <class Key, class Value, class Comparison = HBByValue> class HBTable {
+// inside a source file. It keeps only what is an HBRef. All of it is one block of memory:
+//
+//   | slots: key, value | up to here for 8 entries and fewer | index | which slots are holes |
+//
+// Removing leaves a hole in the order, which goes when the block is next rebuilt.
+template <class Key, class Value = HBNothing, class Comparison = HBByValue> class HBTable {
     struct Slot {
         Key key;
-        Value value;
-        size_t hash;
-        bool live;
+        [[no_unique_address]] Value value;
+    };
+    struct IndexEntry {
+        uint32_t hash;
+        uint32_t slot; // its number + 1; 0 is free
     };
 
 public:
+    HBTable() = default;
+    HBTable(HBTable&& other) noexcept { swap(other); }
+    HBTable(const HBTable& other)
+    {
+        reserve(other.size());
+        for (auto [key, value] : other)
+            append(key, value, hashOf(key));
+    }
+    HBTable& operator=(HBTable other) noexcept
+    {
+        swap(other);
+        return *this;
+    }
+    ~HBTable()
+    {
+        for (uint32_t i = next(0); i < used; i = next(i + 1))
+            slots[i].~Slot();
+        free(slots);
+    }
+
+    void swap(HBTable& other) noexcept
+    {
+        std::swap(slots, other.slots);
+        std::swap(used, other.used);
+        std::swap(capacity, other.capacity);
+    }
+
     // Null when the key is absent; a stored null or 0 is not "absent".
     template <class K> Value* find(const K& key)
     {
-        int64_t at = locate(key, Comparison::hash(key));
-        return at < 0 ? nullptr : &slots[at].value;
+        Slot* slot = locate(key);
+        return slot ? &slot->value : nullptr;
     }
     template <class K> const Value* find(const K& key) const
     {
         return const_cast<HBTable*>(this)->find(key);
     }
-    // The stored key that equals the given one, or an empty one.
-    template <class K> Key findKey(const K& key) const
+    // The key as it is stored.
+    template <class K> const Key* findKey(const K& key) const
     {
-        int64_t at = locate(key, Comparison::hash(key));
-        return at < 0 ? Key{} : slots[at].key;
+        const Slot* slot = const_cast<HBTable*>(this)->locate(key);
+        return slot ? &slot->key : nullptr;
     }
     template <class K> Value get(const K& key, Value absent = {}) const
     {
@@ -70,148 +129,253 @@ public:
     template <class K> bool contains(const K& key) const { return find(key) != nullptr; }
 
     // The value under the key, made when it is absent. Valid until the next change of the table.
-    Value& operator[](const Key& key)
+    template <class K = Key> Value& operator[](const K& key)
     {
-        size_t hash = Comparison::hash(key);
-        int64_t at = locate(key, hash);
-        return at < 0 ? append(key, {}, hash) : slots[at].value;
+        uint32_t hash = hashOf(key);
+        Slot* slot = locate(key, hash);
+        return slot ? slot->value : append(key, Value{}, hash);
     }
 
     // A replaced value keeps the key's place and its first key. True when the key is new.
-    bool set(const Key& key, Value value)
+    template <class K = Key> bool set(const K& key, Value value = {})
     {
-        size_t hash = Comparison::hash(key);
-        int64_t at = locate(key, hash);
-        if (at < 0) {
-            append(key, std::move(value), hash);
-            return true;
+        uint32_t hash = hashOf(key);
+        if (Slot* slot = locate(key, hash)) {
+            std::swap(slot->value, value);
+            return false;
         }
-        std::swap(slots[at].value, value);
-        return false;
+        append(key, std::move(value), hash);
+        return true;
     }
 
     template <class K> bool remove(const K& key)
     {
-        int64_t at = locate(key, Comparison::hash(key));
-        if (at < 0)
+        Slot* slot = locate(key);
+        if (!slot)
             return false;
-        Key oldKey = std::exchange(slots[at].key, Key{});
-        [[maybe_unused]] Value oldValue = std::exchange(slots[at].value, Value{});
-        slots[at].live = false;
-        liveCount--;
-        if (slots.size() > 8 && liveCount < slots.size() / 2)
-            compact();
+        if (isIndexed())
+            index().leave({hashOf(key), uint32_t(slot - slots) + 1});
+        // Released at the end, since a finalizer may look at the table.
+        [[maybe_unused]] Slot old = std::move(*slot);
+        if (isIndexed())
+            leaveHole(uint32_t(slot - slots));
+        else
+            closeUp(slot);
         return true;
     }
 
-    void clear()
+    void clear() { HBTable().swap(*this); }
+
+    void reserve(size_t count)
     {
-        std::vector<Slot> old;
-        old.swap(slots);
-        index.clear();
-        liveCount = 0;
+        if (count > capacity)
+            rebuild(count);
     }
 
-    size_t size() const { return liveCount; }
-    bool empty() const { return !liveCount; }
+    size_t size() const { return used - (isIndexed() ? index().holeCount : 0); }
+    bool empty() const { return !size(); }
 
-    // for (auto& [key, value] : table). The table must not change meanwhile.
+    // for (auto [key, value] : table). The table must not change meanwhile.
     struct Entry {
         const Key& key;
         Value& value;
     };
     class Iterator {
     public:
-        Iterator(Slot* slot, Slot* end)
-            : slot(slot)
-            , end(end)
+        Iterator(const HBTable* table, uint32_t at)
+            : table(table)
+            , at(at)
         {
-            skip();
         }
-        Entry operator*() const { return {slot->key, slot->value}; }
+        Entry operator*() const { return {table->slots[at].key, table->slots[at].value}; }
         Iterator& operator++()
         {
-            slot++;
-            skip();
+            at = table->next(at + 1);
             return *this;
         }
-        bool operator==(const Iterator& other) const { return slot == other.slot; }
+        bool operator==(const Iterator& other) const { return at == other.at; }
 
     private:
-        void skip()
-        {
-            while (slot != end && !slot->live)
-                slot++;
-        }
-        Slot* slot;
-        Slot* end;
+        const HBTable* table;
+        uint32_t at;
     };
-    Iterator begin() const { return {first(), first() + slots.size()}; }
-    Iterator end() const { return {first() + slots.size(), first() + slots.size()}; }
+    Iterator begin() const { return {this, next(0)}; }
+    Iterator end() const { return {this, used}; }
 
 private:
-    static constexpr size_t kUnindexed = 8;
+    static constexpr uint32_t kMaximumUnindexed = 8;
 
-    Slot* first() const { return const_cast<Slot*>(slots.data()); }
+    struct Index {
+        uint32_t mask;
+        uint32_t holeCount;
 
-    template <class K> int64_t locate(const K& key, size_t hash) const
-    {
-        if (index.empty()) {
-            for (size_t i = 0; i < slots.size(); i++) {
-                if (slots[i].live && slots[i].hash == hash && Comparison::equal(slots[i].key, key))
-                    return int64_t(i);
+        IndexEntry* entries() { return reinterpret_cast<IndexEntry*>(this + 1); }
+        uint64_t* holes() { return reinterpret_cast<uint64_t*>(entries() + mask + 1); }
+        bool isHole(uint32_t slot) { return holes()[slot / 64] >> slot % 64 & 1; }
+
+        void enter(IndexEntry entry)
+        {
+            uint32_t at = entry.hash & mask;
+            while (entries()[at].slot)
+                at = (at + 1) & mask;
+            entries()[at] = entry;
+        }
+
+        // Entries behind the freed place move up, so that each is still reached from its own.
+        void leave(IndexEntry entry)
+        {
+            uint32_t free = entry.hash & mask;
+            while (entries()[free].slot != entry.slot)
+                free = (free + 1) & mask;
+            for (uint32_t at = (free + 1) & mask; entries()[at].slot; at = (at + 1) & mask) {
+                uint32_t wanted = entries()[at].hash & mask;
+                if (((at - wanted) & mask) >= ((at - free) & mask)) {
+                    entries()[free] = entries()[at];
+                    free = at;
+                }
             }
-            return -1;
+            entries()[free] = {};
         }
-        size_t mask = index.size() - 1;
-        for (size_t at = hash & mask; index[at]; at = (at + 1) & mask) {
-            const Slot& slot = slots[index[at] - 1];
-            if (slot.live && slot.hash == hash && Comparison::equal(slot.key, key))
-                return int64_t(index[at]) - 1;
+    };
+
+    bool isIndexed() const { return capacity > kMaximumUnindexed; }
+    Index& index() const { return *reinterpret_cast<Index*>(slots + capacity); }
+
+    // Looked-up keys may have another type; numbers and addresses first get that of the stored.
+    template <class K> static decltype(auto) comparable(const K& key)
+    {
+        if constexpr (std::is_scalar_v<Key>)
+            return static_cast<Key>(key);
+        else
+            return (key);
+    }
+
+    // 0 while nobody needs it. Folded, since strides of equal objects in memory are often multiples
+    // of a power of two.
+    template <class K> uint32_t hashOf(const K& key) const
+    {
+        if (!isIndexed())
+            return 0;
+        size_t hash = Comparison::hash(comparable(key));
+        return uint32_t(hash + (hash >> 7) + (hash >> 15) + (hash >> 32));
+    }
+
+    template <class K> Slot* locate(const K& key) { return locate(key, hashOf(key)); }
+
+    template <class K> Slot* locate(const K& key, uint32_t hash)
+    {
+        return isIndexed() ? locateIndexed(comparable(key), hash)
+                           : locateUnindexed(comparable(key));
+    }
+
+    template <class K> Slot* locateUnindexed(const K& key)
+    {
+        Slot* end = slots + used;
+        if constexpr (requires { Comparison::identical(slots->key, key); }) {
+            for (Slot* slot = slots; slot != end; slot++) {
+                if (Comparison::identical(slot->key, key))
+                    return slot;
+            }
         }
-        return -1;
+        for (Slot* slot = slots; slot != end; slot++) {
+            if (Comparison::equal(slot->key, key))
+                return slot;
+        }
+        return nullptr;
     }
 
-    Value& append(const Key& key, Value value, size_t hash)
+    template <class K> Slot* locateIndexed(const K& key, uint32_t hash)
     {
-        slots.push_back({key, std::move(value), hash, true});
-        liveCount++;
-        if (slots.size() * 2 > index.size() && slots.size() > kUnindexed)
-            rebuildIndex();
-        else if (!index.empty())
-            enter(slots.size() - 1);
-        return slots.back().value;
+        Index& index = this->index();
+        for (uint32_t at = hash & index.mask;; at = (at + 1) & index.mask) {
+            IndexEntry entry = index.entries()[at];
+            if (!entry.slot)
+                return nullptr;
+            if (entry.hash == hash && Comparison::equal(slots[entry.slot - 1].key, key))
+                return &slots[entry.slot - 1];
+        }
     }
 
-    void compact()
+    template <class K> Value& append(const K& key, Value value, uint32_t hash)
     {
-        std::erase_if(slots, [](const Slot& slot) { return !slot.live; });
-        rebuildIndex();
+        if (used == capacity) {
+            rebuild(roomToGrow());
+            hash = hashOf(key);
+        }
+        Slot* slot = new (slots + used) Slot{static_cast<Key>(key), std::move(value)};
+        used++;
+        if (isIndexed())
+            index().enter({hash, used});
+        return slot->value;
     }
 
-    void rebuildIndex()
+    // 1, 4, 8, 16, 32, ... unless holes go: very many tables have one entry for good.
+    size_t roomToGrow() const { return empty() ? 1 : std::max(size_t(4), size() + size() / 2 + 2); }
+
+    void leaveHole(uint32_t slot)
     {
-        index.clear();
-        if (slots.size() <= kUnindexed)
+        slots[slot].~Slot();
+        index().holes()[slot / 64] |= uint64_t(1) << slot % 64;
+        index().holeCount++;
+        if (size() < used / 2)
+            rebuild(roomToGrow());
+    }
+
+    void closeUp(Slot* slot)
+    {
+        std::move(slot + 1, slots + used, slot);
+        slots[--used].~Slot();
+    }
+
+    // The next slot from `slot` on that is no hole.
+    uint32_t next(uint32_t slot) const
+    {
+        if (isIndexed() && index().holeCount) {
+            while (slot < used && index().isHole(slot))
+                slot++;
+        }
+        return slot;
+    }
+
+    void rebuild(size_t count)
+    {
+        HBTable old;
+        swap(old);
+        allocate(count);
+        for (uint32_t i = old.next(0); i < old.used; i = old.next(i + 1))
+            new (slots + used++) Slot(std::move(old.slots[i]));
+        if (!isIndexed())
             return;
-        size_t size = 32;
-        while (size < slots.size() * 4)
-            size *= 2;
-        index.resize(size);
-        for (size_t i = 0; i < slots.size(); i++)
-            enter(i);
+        if (old.isIndexed() && !old.index().holeCount) {
+            for (uint32_t i = 0; i <= old.index().mask; i++) {
+                if (old.index().entries()[i].slot)
+                    index().enter(old.index().entries()[i]);
+            }
+            return;
+        }
+        for (uint32_t i = 0; i < used; i++)
+            index().enter({hashOf(slots[i].key), i + 1});
     }
 
-    void enter(size_t slot)
+    void allocate(size_t count)
     {
-        size_t mask = index.size() - 1;
-        size_t at = slots[slot].hash & mask;
-        while (index[at])
-            at = (at + 1) & mask;
-        index[at] = uint32_t(slot + 1);
+        size_t indexSize = 0;
+        if (count > kMaximumUnindexed) {
+            count = std::bit_ceil(count);
+            indexSize = sizeof(Index) + 2 * count * sizeof(IndexEntry) + (count + 63) / 64 * 8;
+        }
+        static_assert(alignof(Slot) <= alignof(std::max_align_t));
+        slots = static_cast<Slot*>(std::malloc(count * sizeof(Slot) + indexSize));
+        if (!slots)
+            throw std::bad_alloc();
+        capacity = uint32_t(count);
+        if (isIndexed()) {
+            std::memset(static_cast<void*>(&index()), 0, indexSize);
+            index().mask = 2 * capacity - 1;
+        }
     }
 
-    std::vector<Slot> slots;
-    std::vector<uint32_t> index; // slot number + 1; 0 is free
-    size_t liveCount = 0;
+    Slot* slots = nullptr;
+    uint32_t used = 0; // slots, with the holes
+    uint32_t capacity = 0;
 };
