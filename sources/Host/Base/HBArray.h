@@ -74,6 +74,10 @@ struct HBMutableArray : HBArray {
 
     void append(HBObject* element); // null does nothing
     void append(HBRef<HBObject>&& element);
+    template <class T> void append(const HBRef<T>& element)
+    {
+        append(static_cast<HBObject*>(element.get()));
+    }
     void appendArray(const HBArray* other);
     // False outside the range or for null; nothing has changed then.
     bool insert(int64_t index, HBObject* element);

@@ -78,7 +78,10 @@ struct HBMutableDictionary : HBDictionary {
     // Keeps the key object it is given. Null as value removes the key; a replaced value keeps the
     // key's place in the order.
     void set(HBObject* key, HBObject* value);
-    void set(HBObject* key, HBRef<HBObject>&& value) { set(key, value.get()); }
+    template <class T> void set(HBObject* key, const HBRef<T>& value)
+    {
+        set(key, static_cast<HBObject*>(value.get()));
+    }
     bool setIfAbsent(HBObject* key, HBObject* value);
     bool remove(const HBObject* key);
     void removeAll();
