@@ -146,7 +146,8 @@ void ZDRMatrix4x4ComputeNormalMatrix(const ZDRMatrix4x4& m, ZDRMatrix4x4* result
 bool ZDRMatrix4x4InvertScale(const ZDRMatrix4x4& m, ZDRMatrix4x4* result);
 void ZDRMatrix4x4Normalize(const ZDRMatrix4x4& m, ZDRMatrix4x4* result);
 
-// A point with the division by w. False, with nothing written, when w is 0.
+// A point with the division by w, for which 1 / w is rounded to a float. False, with nothing
+// written, when w is 0.
 bool ZDRMatrix4x4Project(const ZDRMatrix4x4& m, const ZDRVector3& point, ZDRVector3* result);
 
 void ZDRMatrix4x4PrintMatrix(const ZDRMatrix4x4& m); // does nothing

@@ -34,6 +34,11 @@ inline ZDRVector3 operator*(const ZDRVector3& vector, double scalar)
     return {vector.x * scalar, vector.y * scalar, vector.z * scalar};
 }
 
+inline ZDRVector3 operator/(const ZDRVector3& vector, double scalar)
+{
+    return {vector.x / scalar, vector.y / scalar, vector.z / scalar};
+}
+
 inline double ZDRVector3Dot(const ZDRVector3& a, const ZDRVector3& b)
 {
     return a.x * b.x + a.y * b.y + a.z * b.z;

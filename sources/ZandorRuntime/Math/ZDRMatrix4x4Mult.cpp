@@ -1,0 +1,63 @@
+#include "ZandorRuntime/Math/ZDRMatrix4x4.h"
+
+#include "ZandorRuntime/Utils/ZDRUtils.h"
+
+#include <atomic>
+#include <immintrin.h>
+
+void ZDRMatrix4x4Mult_C(const ZDRMatrix4x4& a, const ZDRMatrix4x4& b, ZDRMatrix4x4* result)
+{
+    ZDRMatrix4x4 product;
+    for (int i = 0; i < 16; i += 4) {
+        for (int j = 0; j < 4; j++) {
+            product.m[i + j] = a.m[i] * b.m[j] + a.m[i + 1] * b.m[4 + j] + a.m[i + 2] * b.m[8 + j]
+                + a.m[i + 3] * b.m[12 + j];
+        }
+    }
+    *result = product;
+}
+
+// One row of the product: the rows of b, each times one element of the row of a.
+__attribute__((target("avx"), always_inline)) static inline __m256d multiplyRow(
+    const double* a, __m256d b0, __m256d b1, __m256d b2, __m256d b3)
+{
+    __m256d a01 = _mm256_broadcast_pd(reinterpret_cast<const __m128d*>(a));
+    __m256d a23 = _mm256_broadcast_pd(reinterpret_cast<const __m128d*>(a + 2));
+    __m256d sum = _mm256_add_pd(_mm256_mul_pd(_mm256_permute_pd(a01, 0b0000), b0),
+        _mm256_mul_pd(_mm256_permute_pd(a01, 0b1111), b1));
+    sum = _mm256_add_pd(sum, _mm256_mul_pd(_mm256_permute_pd(a23, 0b0000), b2));
+    return _mm256_add_pd(sum, _mm256_mul_pd(_mm256_permute_pd(a23, 0b1111), b3));
+}
+
+// Written out row by row: as a loop it is not much faster than the plain routine.
+__attribute__((target("avx"))) void ZDRMatrix4x4Mult_AVX(
+    const ZDRMatrix4x4& a, const ZDRMatrix4x4& b, ZDRMatrix4x4* result)
+{
+    __m256d b0 = _mm256_loadu_pd(b.m), b1 = _mm256_loadu_pd(b.m + 4);
+    __m256d b2 = _mm256_loadu_pd(b.m + 8), b3 = _mm256_loadu_pd(b.m + 12);
+    __m256d row0 = multiplyRow(a.m, b0, b1, b2, b3);
+    __m256d row1 = multiplyRow(a.m + 4, b0, b1, b2, b3);
+    __m256d row2 = multiplyRow(a.m + 8, b0, b1, b2, b3);
+    __m256d row3 = multiplyRow(a.m + 12, b0, b1, b2, b3);
+    _mm256_storeu_pd(result->m, row0);
+    _mm256_storeu_pd(result->m + 4, row1);
+    _mm256_storeu_pd(result->m + 8, row2);
+    _mm256_storeu_pd(result->m + 12, row3);
+}
+
+using Multiply = void(const ZDRMatrix4x4&, const ZDRMatrix4x4&, ZDRMatrix4x4*);
+
+static Multiply chooseAndMultiply;
+static constinit std::atomic<Multiply*> multiply = chooseAndMultiply;
+
+static void chooseAndMultiply(const ZDRMatrix4x4& a, const ZDRMatrix4x4& b, ZDRMatrix4x4* result)
+{
+    Multiply* chosen = ZDRGetCPUCaps() & kZDRCPUCapAVX ? ZDRMatrix4x4Mult_AVX : ZDRMatrix4x4Mult_C;
+    multiply.store(chosen, std::memory_order_relaxed);
+    chosen(a, b, result);
+}
+
+void ZDRMatrix4x4Mult(const ZDRMatrix4x4& a, const ZDRMatrix4x4& b, ZDRMatrix4x4* result)
+{
+    multiply.load(std::memory_order_relaxed)(a, b, result);
+}
