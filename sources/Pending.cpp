@@ -1,24 +1,20 @@
 // What finished code calls and whose own subsystem is still to come. Whoever brings it removes its
 // lines here.
 
-#include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRUtils.h"
+#include "Host/Base/HBFile.h"
+#include "Host/Base/HBPreferences.h"
 
-constinit ZDRLogFamily kZDRLogFamily {"Vorlane: error, ", "Vorlane: warning, ", "Vorlane: ",
-    ZDRLogSwitch("ZDREnableLogging"), ZDRLogSwitch("ZDREnableDebugLogging")};
-
-bool ZDRLogSwitch::read()
+std::optional<bool> HBPreferenceGetBoolean(std::string_view, std::string_view)
 {
-    return false;
+    return std::nullopt;
 }
 
-void ZDRLogFamily::write(std::string_view prefix, std::string_view format,
-    std::initializer_list<HBFormatArgument> arguments)
+std::optional<int64_t> HBPreferenceGetInteger(std::string_view, std::string_view)
 {
-    HBLogLine(std::string(prefix) + HBFormatArguments(format, arguments));
+    return std::nullopt;
 }
 
-uint32_t ZDRGetCPUCaps()
+HBRef<HBString> HBLocalizedString(HBString* english)
 {
-    return 0;
+    return english;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <cstdlib>
 
 // Plain memory of the C library, for blocks that a data object takes over or a C interface fills.
@@ -17,4 +18,11 @@ inline void* ZDRMallocWithName(size_t size, const char* /*name*/)
 inline void ZDRFree(void* block)
 {
     std::free(block);
+}
+
+inline void ZDRStaticArrayApplyFunction(
+    void* const* words, int64_t count, void (*function)(void* word, void* context), void* context)
+{
+    for (int64_t i = 0; i < count; i++)
+        function(words[i], context);
 }

@@ -95,5 +95,11 @@ void* ZDRInstanceVariableDescriptionGetAddress(const HBDictionary* description);
 // Also of the elements of arrays and dictionaries. Null for types that don't tell.
 HBRef<HBArray> ZDRCopyInstanceVariables(HBObject* object);
 
+// A reference to what is only borrowed; null stays null.
+template <class T> [[nodiscard]] HBRef<T> ZDRRetain(T* object)
+{
+    return object;
+}
+
 bool ZDREqual(const HBObject* a, const HBObject* b); // false for null, also for two of them
 HBRef<HBMutableArray> ZDRCreateMutableArrayWithContentsOfSet(const HBSet* set);

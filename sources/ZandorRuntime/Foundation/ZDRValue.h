@@ -10,8 +10,8 @@ extern HBClass kZDRValueContextClass;
 struct ZDRValue : HBObject {
     static constexpr HBClass& kClass = kZDRValueContextClass;
 
-    ZDRBaseType baseType = kZDRBaseTypeNone;
-    ZDRTypeSemantic semantic = kZDRTypeSemanticPlain;
+    ZDRBaseType baseType = kZDRBaseTypeNone; // shown by the inspector as 32 bits
+    alignas(4) ZDRTypeSemantic semantic = kZDRTypeSemanticPlain;
     void* storage = nullptr; // with the semantic "object": one reference, which the value keeps
     int64_t count = 0;
 

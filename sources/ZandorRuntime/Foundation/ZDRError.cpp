@@ -1,0 +1,12 @@
+#include "ZandorRuntime/Foundation/ZDRError.h"
+
+HBString* const kZDRVorlaneErrorDomain = "VORKitErrorDomain"_hb;
+
+HBRef<HBError> ZDRErrorCreate(int64_t code, HBString* description, HBString* suggestion)
+{
+    auto userInfo = HBDictionaryCreate({
+        {kHBErrorDescriptionKey, description},
+        {kHBErrorRecoverySuggestionKey, suggestion},
+    });
+    return HBErrorCreate(kZDRVorlaneErrorDomain, code, userInfo);
+}
