@@ -3,6 +3,36 @@
 
 #include "Host/Base/HBFile.h"
 #include "Host/Base/HBPreferences.h"
+#include "ZandorIO/ZDRLibrary.h"
+#include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
+#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
+#include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
+#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
+#include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Controllers/ZDRSkin.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
+#include "ZandorRuntime/Core/ZDRCamera.h"
+#include "ZandorRuntime/Core/ZDREffectSlot.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRLight.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
+#include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
+#include "ZandorRuntime/Engine/ZDREnginePipeline.h"
+#include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
+#include "ZandorRuntime/FX/ZDRFXProgram.h"
+#include "ZandorRuntime/FX/ZDRShaderModifier.h"
+#include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
+#include "ZandorRuntime/Primitives/ZDRFloor.h"
+#include "ZandorRuntime/Utils/ZDRPropertyList.h"
+
+#include <algorithm>
+
+// The host layer
 
 std::optional<bool> HBPreferenceGetBoolean(std::string_view, std::string_view)
 {
@@ -17,4 +47,280 @@ std::optional<int64_t> HBPreferenceGetInteger(std::string_view, std::string_view
 HBRef<HBString> HBLocalizedString(HBString* english)
 {
     return english;
+}
+
+// Archive forms of the mathematics
+
+HBRef<HBArray> ZDRVector3CopyPropertyList(const ZDRVector3* vector)
+{
+    return ZDRCreatePropertyListFromZDRFloatBuffer(&vector->x, 3);
+}
+HBRef<HBArray> ZDRMatrix4x4CopyPropertyList(const ZDRMatrix4x4* matrix)
+{
+    return ZDRCreatePropertyListFromZDRFloatBuffer(matrix->m, 16);
+}
+bool ZDRVector3InitWithPropertyList(
+    ZDRVector3* vector, HBObject* list, HBDictionary*, HBRef<HBError>* error)
+{
+    return ZDRInitZDRFloatArrayWithPropertyList(list, &vector->x, 3, error);
+}
+bool ZDRVector4InitWithPropertyList(
+    ZDRVector4* vector, HBObject* list, HBDictionary*, HBRef<HBError>* error)
+{
+    return ZDRInitZDRFloatArrayWithPropertyList(list, &vector->x, 4, error);
+}
+bool ZDRMatrix4x4InitWithPropertyList(
+    ZDRMatrix4x4* matrix, HBObject* list, HBDictionary*, HBRef<HBError>* error)
+{
+    return ZDRInitZDRFloatArrayWithPropertyList(list, matrix->m, 16, error);
+}
+
+// Cameras and lights
+
+constinit HBClass kZDRCameraContextClass{.name = "ZDRCamera", .base = &kZDREntityContextClass};
+constinit HBClass kZDRLightContextClass{.name = "ZDRLight", .base = &kZDREntityContextClass};
+
+bool ZDRLightGetCastShadow(const ZDRLight* light)
+{
+    return light->castShadow;
+}
+
+// Geometries and materials
+
+constinit HBClass kZDRGeometryContextClass{.name = "ZDRGeometry", .base = &kZDREntityContextClass};
+constinit HBClass kZDRFloorContextClass{.name = "ZDRFloor", .base = &kZDRGeometryContextClass};
+constinit HBClass kZDRMeshContextClass{.name = "ZDRMesh", .base = &kZDREntityContextClass};
+constinit HBClass kZDRMaterialContextClass{.name = "ZDRMaterial", .base = &kZDREntityContextClass};
+constinit HBClass kZDRImageContextClass{.name = "ZDRImage", .base = &kZDREntityContextClass};
+constinit HBClass kZDREffectSlotContextClass{.name = "ZDREffectSlot"};
+
+ZDRMesh* ZDRGeometryGetMesh(ZDRGeometry*)
+{
+    return nullptr;
+}
+HBArray* ZDRGeometryGetLOD(const ZDRGeometry*)
+{
+    return nullptr;
+}
+bool ZDRGeometryIsAlwaysRendered(const ZDRGeometry*)
+{
+    return false;
+}
+void ZDRGeometryTrackNode(ZDRGeometry*, ZDRNode*) { }
+void ZDRGeometryUntrackNode(ZDRGeometry*, ZDRNode*) { }
+void ZDRGeometryShadingDidUpdate(ZDRGeometry*) { }
+void ZDRMaterialShadingDidUpdate(ZDRMaterial*) { }
+float ZDRFloorGetReflectionFallOffEnd(const ZDRFloor*)
+{
+    return 0;
+}
+HBRef<ZDREffectSlot> ZDREffectSlotCreate(HBObject*, int32_t)
+{
+    return HBCreate<ZDREffectSlot>();
+}
+
+// Animations
+
+constinit HBClass kZDRAnimationContextClass{
+    .name = "ZDRAnimation", .base = &kZDREntityContextClass};
+constinit HBClass kZDRAnimationGroupContextClass{
+    .name = "ZDRAnimationGroup", .base = &kZDRAnimationContextClass};
+constinit HBClass kZDRAnimationChannelContextClass{.name = "ZDRAnimationChannel"};
+constinit HBClass kZDRAnimationManagerContextClass{.name = "ZDRAnimationManager"};
+constinit HBClass kZDRAnimatableParamControllerContextClass{.name = "ZDRAnimatableParamController"};
+constinit HBClass kZDRModelValueStorageContextClass{.name = "ZDRModelValueStorage"};
+
+void ZDRAnimationSetOwner(ZDRAnimation* animation, ZDREntity* owner)
+{
+    animation->owner = owner;
+}
+ZDREntity* ZDRAnimationGetOwner(const ZDRAnimation* animation)
+{
+    return animation->owner;
+}
+
+HBRef<ZDRAnimationChannel> ZDRAnimationChannelCreate()
+{
+    return HBCreate<ZDRAnimationChannel>();
+}
+ZDRAnimation* ZDRAnimationChannelGetAnimation(const ZDRAnimationChannel* channel)
+{
+    return channel->animation;
+}
+void ZDRAnimationChannelSetAnimation(ZDRAnimationChannel* channel, ZDRAnimation* animation)
+{
+    channel->animation = animation;
+}
+ZDRModelTarget* ZDRAnimationChannelGetTarget(const ZDRAnimationChannel*)
+{
+    return nullptr;
+}
+void ZDRAnimationChannelComputeTargetsIfNeeded(ZDRAnimationChannel*, HBObject*) { }
+void ZDRAnimationChannelMakeRelative(ZDRAnimationChannel*) { }
+
+HBRef<ZDRAnimationManager> ZDRAnimationManagerCreate()
+{
+    return nullptr;
+}
+void ZDRAnimationManagerSetModelValueStorage(ZDRAnimationManager*, ZDRModelValueStorage*) { }
+void ZDRAnimationManagerAddAnimationForKey(ZDRAnimationManager*, ZDRAnimation*, ZDRModelTarget*,
+    HBObject*, HBString*, ZDRAnimationChannel*)
+{
+}
+void ZDRAnimationManagerAddAnimationGroupForKey(
+    ZDRAnimationManager*, ZDRAnimationGroup*, HBObject*, HBString*)
+{
+}
+void ZDRAnimationManagerRemoveAnimationForKey(ZDRAnimationManager*, HBObject*, HBString*) { }
+void ZDRAnimationManagerRemoveAnimationsForObject(ZDRAnimationManager*, HBObject*) { }
+HBRef<ZDRModelValueStorage> ZDRModelValueStorageCreate()
+{
+    return nullptr;
+}
+
+HBRef<ZDRAnimatableParamController> ZDRAnimatableParamControllerCreate(
+    HBObject* object, const ZDRAnimatableParamControllerCallbacks&)
+{
+    auto controller = HBCreate<ZDRAnimatableParamController>();
+    controller->object = object;
+    return controller;
+}
+HBObject* ZDRAnimatableParamControllerGetObject(const ZDRAnimatableParamController* controller)
+{
+    return controller->object;
+}
+constinit const ZDRAnimatableParamControllerCallbacks kZDRHFFilterParamControllerCallbacks{};
+
+// Constraints, skins and morphs
+
+constinit HBClass kZDRConstraintManagerContextClass{.name = "ZDRConstraintManager"};
+constinit HBClass kZDRMorpherContextClass{.name = "ZDRMorpher", .base = &kZDREntityContextClass};
+constinit HBClass kZDRSkinContextClass{.name = "ZDRSkin", .base = &kZDREntityContextClass};
+constinit HBClass kZDRSkinnerContextClass{.name = "ZDRSkinner", .base = &kZDREntityContextClass};
+constinit HBClass kZDRFXDeformerManagerContextClass{.name = "ZDRFXDeformerManager"};
+
+HBRef<ZDRConstraintManager> ZDRConstraintManagerCreate(ZDRScene*)
+{
+    return nullptr;
+}
+void ZDRConstraintManagerSetConstraintsForKey(ZDRConstraintManager*, HBArray*, ZDRNode*, HBString*)
+{
+}
+
+HBRef<ZDRMorpher> ZDRMorpherCreate()
+{
+    return HBCreate<ZDRMorpher>();
+}
+void ZDRMorpherInputGeometryDidChange(ZDRMorpher*, ZDRGeometry*) { }
+ZDRGeometry* ZDRMorpherGetMorphedGeometry(const ZDRMorpher*)
+{
+    return nullptr;
+}
+ZDRMesh* ZDRMorpherGetMorphedMesh(const ZDRMorpher*)
+{
+    return nullptr;
+}
+
+void ZDRSkinSetInfluencingMorpher(ZDRSkin*, ZDRMorpher*) { }
+HBRef<ZDRSkinner> ZDRSkinnerCreate()
+{
+    return HBCreate<ZDRSkinner>();
+}
+ZDRSkin* ZDRSkinnerGetSkin(const ZDRSkinner*)
+{
+    return nullptr;
+}
+void ZDRSkinnerInputGeometryDidChange(ZDRSkinner*, ZDRGeometry*) { }
+ZDRMesh* ZDRSkinnerGetSkinnedMesh(ZDRSkinner*)
+{
+    return nullptr;
+}
+bool ZDRSkinnerUsesSoftwareRendering(const ZDRSkinner*)
+{
+    return false;
+}
+void ZDRSkinnerMakeCurrentMesh(ZDRSkinner*, ZDRNode*) { }
+void ZDRSkinnerGetBoundingBox(ZDRSkinner*, ZDRNode*, ZDRAABB* box)
+{
+    ZDRAABBInvalidate(box);
+}
+
+HBRef<ZDRFXDeformerManager> ZDRFXDeformerManagerCreate()
+{
+    return nullptr;
+}
+
+// The engine
+
+constinit HBClass kZDREnginePipelineContextClass{.name = "ZDREnginePipeline"};
+constinit HBClass kZDREngineNotificationQueueContextClass{.name = "ZDREngineNotificationQueue"};
+constinit HBClass kZDRRendererDelegateContextClass{.name = "ZDRRendererDelegate"};
+constinit HBClass kZDRFXProgramContextClass{
+    .name = "ZDRFXProgram", .base = &kZDREntityContextClass};
+constinit HBClass kZDRShaderModifierContextClass{.name = "ZDRShaderModifier"};
+
+HBRef<ZDREnginePipeline> ZDREnginePipelineCreate()
+{
+    return nullptr;
+}
+void ZDREnginePipelineStartObserving(ZDREnginePipeline*) { }
+ZDREngineNotificationQueue* ZDREnginePipelineGetNotificationQueue(const ZDREnginePipeline*)
+{
+    return nullptr;
+}
+void ZDREnginePipelineRemoveNodeFromRendering(ZDREnginePipeline*, ZDRNode*) { }
+void ZDREnginePipelineReset(ZDREnginePipeline*) { }
+void ZDREngineNotificationQueueEnqueueEvent(
+    ZDREngineNotificationQueue*, int32_t, HBObject*, HBString*)
+{
+}
+int32_t ZDRShaderModifierGetEntryPoint(const ZDRShaderModifier*)
+{
+    return 0;
+}
+ZDRBaseType ZDRShaderModifierGetUniformType(const ZDRShaderModifier*, const HBString*)
+{
+    return kZDRBaseTypeNone;
+}
+
+// The library of entries
+
+HBString* const VORSceneSourceFormat = "kSceneSourceFormat"_hb;
+
+constinit HBClass kZDRLibraryContextClass{.name = "ZDRLibrary"};
+
+HBRef<ZDRLibrary> ZDRLibraryCreate()
+{
+    return HBCreate<ZDRLibrary>();
+}
+int64_t ZDRLibraryAddEntry(ZDRLibrary* library, HBObject* object)
+{
+    if (int64_t entryID = ZDRLibraryGetEntryID(library, object))
+        return entryID;
+    auto& entries = library->entries[object->typeID()];
+    entries.push_back(object);
+    return int64_t(entries.size());
+}
+void ZDRLibraryRemoveEntry(ZDRLibrary* library, uint32_t typeID, int64_t entryID)
+{
+    if (ZDRLibraryGetEntry(library, typeID, entryID))
+        library->entries[typeID][size_t(entryID - 1)] = nullptr;
+}
+HBObject* ZDRLibraryGetEntry(ZDRLibrary* library, uint32_t typeID, int64_t entryID)
+{
+    auto entries = library->entries.find(typeID);
+    return entries && uint64_t(entryID - 1) < entries->size()
+        ? (*entries)[size_t(entryID - 1)].get()
+        : nullptr;
+}
+int64_t ZDRLibraryGetEntryID(ZDRLibrary* library, HBObject* object)
+{
+    auto entries = library ? library->entries.find(object->typeID()) : nullptr;
+    auto found = entries ? std::find(entries->begin(), entries->end(), object)
+                         : std::vector<HBRef<HBObject>>::iterator();
+    return entries && found != entries->end() ? found - entries->begin() + 1 : 0;
+}
+int64_t ZDRLibraryGetRemappedID(ZDRLibrary* library, int64_t archivedID, uint32_t typeID)
+{
+    return ZDRLibraryGetEntry(library, typeID, archivedID) ? archivedID : 0;
 }

@@ -218,7 +218,7 @@ public:
     explicit operator bool() && { return object != nullptr; }
 
     friend bool operator==(const HBRef& a, const HBRef& b) { return a.object == b.object; }
-    friend bool operator==(const HBRef& a, const T* b) { return a.object == b; }
+    friend bool operator==(const HBRef& a, T* b) { return a.object == b; }
     friend bool operator==(const HBRef& a, std::nullptr_t) { return !a.object; }
 
 private:

@@ -20,7 +20,7 @@ struct ZDREntity : HBObject {
     HBObject* peerWrapper = nullptr; // not retained; only the functions below touch it
     HBRef<HBString> identifier;
     HBRef<HBMutableDictionary> attributes; // null until the first attribute is set
-    uint64_t sceneID = 0;                  // 0: in no scene
+    std::atomic<uint64_t> sceneID = 0;     // 0: in no scene; read without a lock to find the lock
     uint64_t sceneAttachCount = 0;         // how many places hold the entity in that scene
 };
 

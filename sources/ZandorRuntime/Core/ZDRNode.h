@@ -56,8 +56,8 @@ struct ZDRNode : ZDREntity {
 
     // What walks over the tree read: one cache line.
     alignas(64) ZDRNode* parent = nullptr; // not retained
-    ZDRNode* firstChild = nullptr;         // retained
-    ZDRNode* nextSibling = nullptr;        // retained
+    HBRef<ZDRNode> firstChild;
+    HBRef<ZDRNode> nextSibling;
     HBRef<ZDRTransforms> transforms;
     uint64_t rendererElementSpan = 0;              // owned by the renderer element store; 0: none
     ZDRNodeLODTable* levelOfDetailTable = nullptr; // owned
@@ -68,8 +68,8 @@ struct ZDRNode : ZDREntity {
     uint8_t hidden = 0;
 
     ZDRMatrix4x4 worldMatrix;
+    ZDRAABB subtreeBox; // of the node and its descendants, in its own space
     ZDRAABB localBox;   // of what the node itself draws
-    ZDRAABB subtreeBox; // with its descendants, in the node's own space
 };
 static_assert(sizeof(ZDRNode) == 384);
 
@@ -232,7 +232,7 @@ template <class Block> bool ZDRNodeApplyHierarchy(ZDRNode* start, Block&& block)
         }
         while (node != start && !node->nextSibling)
             node = node->parent;
-        node = node == start ? nullptr : node->nextSibling;
+        node = node == start ? nullptr : node->nextSibling.get();
     }
     return false;
 }

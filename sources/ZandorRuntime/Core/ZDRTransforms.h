@@ -37,7 +37,8 @@ struct ZDRTransforms : HBObject {
 
     HBObject* observer = nullptr; // told of every change through its value-did-change word
     std::unique_ptr<Pivot> pivot;
-    uint16_t flags = 0;
+    uint16_t flags = kZDRTransformsMatrixValid | kZDRTransformsScaleValid
+        | kZDRTransformsQuaternionValid | kZDRTransformsIdentity | kZDRTransformsIdentityValid;
 
     ZDRMatrix4x4 matrix = kZDRMatrix4x4Identity; // elements 12 to 14 are the position
     ZDRVector3 scale{1, 1, 1};

@@ -1,0 +1,522 @@
+#include "ZandorRuntime/Core/ZDREntity.h"
+
+#include "Host/Base/HBLock.h"
+#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
+#include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
+#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Core/ZDREffectSlot.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRNotificationCenter.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/FX/ZDRFXProgram.h"
+#include "ZandorRuntime/FX/ZDRShaderModifier.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Utils/ZDRPropertyList.h"
+
+constinit HBClass kZDREntityContextClass{.name = "ZDREntity", .finalize = ZDREntityHBFinalize};
+
+HBString* const kZDRNameKey = "kNameKey"_hb;
+HBString* const kZDRAnimationsKey = "kAnimationsKey"_hb;
+HBString* const kZDRShaderModifiersKey = "kShaderModifiers"_hb;
+HBString* const kZDRShaderModifiersUniformValuesKey = "kShaderModifiersUniformValues"_hb;
+HBString* const kZDRGeometryKey = "kMeshKey"_hb;
+HBString* const kZDRCameraKey = "kCameraKey"_hb;
+HBString* const kZDRLightKey = "kLightKey"_hb;
+HBString* const kZDRLightmapInfoKey = "kLightmapInfoKey"_hb;
+HBString* const kZDRConstraintsKey = "kConstraints"_hb;
+HBString* const kZDRSkinnerKey = "kSkinnerKey"_hb;
+HBString* const kZDRMorpherKey = "kMorpherKey"_hb;
+HBString* const kZDRRendererDelegateKey = "rendererDelegate"_hb;
+HBString* const kZDRFiltersKey = "kFilterKey"_hb;
+HBString* const kZDRRenderingPriorityKey = "kRenderingPriorityKey"_hb;
+HBString* const kZDRPushBlockKey = "kPushBlock"_hb;
+HBString* const kZDROpenCLProfileKey = "OpenCLProfile"_hb;
+HBString* const kZDRPivotKey = "kPivotKey"_hb;
+
+static HBString* const kCustomValuesKey = "_kvc"_hb;
+static HBString* const kArchivedIDKey = "kIDKey"_hb;
+
+bool HBTypeIsZDREntity(const HBObject* object)
+{
+    if (!HBCast<ZDREntity>(object) || HBCast<ZDRFXProgram>(object))
+        return false;
+    return !HBCast<ZDRAnimation>(object) || HBCast<ZDRAnimationGroup>(object);
+}
+
+// The wrapper
+
+namespace {
+
+struct PeerMutex {
+    HBMutex mutex{"public wrapper"};
+};
+
+constinit PeerMutex peerMutexes[16];
+
+} // namespace
+
+// Under it the wrapper of the entity is read, set and cleared.
+static HBMutex& peerMutexOf(const ZDREntity* entity)
+{
+    return peerMutexes[HBByValue::hash(entity) % std::size(peerMutexes)].mutex;
+}
+
+HBRef<HBObject> ZDREntityGetPeerWrapper(const ZDREntity* entity)
+{
+    if (!entity)
+        return nullptr;
+    std::lock_guard lock(peerMutexOf(entity));
+    bool alive = entity->peerWrapper && entity->peerWrapper->tryRetain();
+    return HBRef<HBObject>::adopt(alive ? entity->peerWrapper : nullptr);
+}
+
+void ZDREntitySetPeerWrapper(ZDREntity* entity, HBObject* wrapper)
+{
+    std::lock_guard lock(peerMutexOf(entity));
+    entity->peerWrapper = wrapper;
+}
+
+void ZDREntityClearPeerWrapper(ZDREntity* entity, const HBObject* wrapper)
+{
+    std::lock_guard lock(peerMutexOf(entity));
+    if (entity->peerWrapper == wrapper)
+        entity->peerWrapper = nullptr;
+}
+
+// ID, name and attributes
+
+HBString* ZDREntityGetID(const ZDREntity* entity)
+{
+    return entity->identifier;
+}
+
+void ZDREntitySetID(ZDREntity* entity, HBString* identifier)
+{
+    entity->identifier = identifier;
+}
+
+HBString* ZDREntityGetName(const ZDREntity* entity)
+{
+    return HBCast<HBString>(ZDREntityGetAttribute(entity, kZDRNameKey));
+}
+
+void ZDREntitySetName(ZDREntity* entity, HBString* name)
+{
+    ZDREntitySetAttribute(entity, kZDRNameKey, name);
+}
+
+HBMutableDictionary* ZDREntityGetAttributes(const ZDREntity* entity)
+{
+    return entity->attributes;
+}
+
+void ZDREntitySetAttributes(ZDREntity* entity, const HBDictionary* attributes)
+{
+    entity->attributes = attributes ? HBDictionaryCreateMutableCopy(attributes) : nullptr;
+}
+
+HBObject* ZDREntityGetAttribute(const ZDREntity* entity, const HBString* key)
+{
+    return entity->attributes ? entity->attributes->get(key) : nullptr;
+}
+
+bool ZDREntityHasAttribute(const ZDREntity* entity, const HBString* key)
+{
+    return ZDREntityGetAttribute(entity, key) != nullptr;
+}
+
+void ZDREntitySetAttribute(ZDREntity* entity, HBString* key, HBObject* value, bool post)
+{
+    if (ZDREntityGetAttribute(entity, key) == value)
+        return;
+    if (!entity->attributes)
+        entity->attributes = HBMutableDictionaryCreate();
+    entity->attributes->set(key, value);
+    if (post) {
+        ZDRNotificationCenterPostNotification(ZDRNotificationCenterGetSharedInstance(),
+            kZDRNotificationEntityAttributeDidChange, entity, key);
+    }
+}
+
+HBMutableDictionary* ZDREntityGetSubAttributeDictionary(
+    ZDREntity* entity, HBString* key, bool create)
+{
+    auto dictionary = HBCast<HBMutableDictionary>(ZDREntityGetAttribute(entity, key));
+    if (dictionary || !create)
+        return dictionary;
+    auto made = HBMutableDictionaryCreate();
+    ZDREntitySetAttribute(entity, key, made);
+    return made;
+}
+
+HBObject* ZDREntityGetValueForKey(const ZDREntity* entity, const HBString* key)
+{
+    auto values = HBCast<HBDictionary>(ZDREntityGetAttribute(entity, kCustomValuesKey));
+    return values ? values->get(key) : nullptr;
+}
+
+void ZDREntitySetValueForKey(ZDREntity* entity, HBString* key, HBObject* value)
+{
+    ZDREntityGetSubAttributeDictionary(entity, kCustomValuesKey, true)->set(key, value);
+}
+
+// Scene membership
+
+uint64_t ZDRGetSceneID(const ZDREntity* entity)
+{
+    return entity->sceneID.load(std::memory_order_relaxed);
+}
+
+HBRef<ZDRScene> ZDRGetScene(const HBObject* object)
+{
+    if (!HBTypeIsZDREntity(object))
+        return nullptr;
+    uint64_t sceneID = ZDRGetSceneID(static_cast<const ZDREntity*>(object));
+    return sceneID ? ZDRSceneGetSceneWithSceneID(sceneID) : nullptr;
+}
+
+// Whether the entity's scene changes now that one more place holds it, or one less.
+static bool countAttachment(ZDREntity* entity, uint64_t sceneID)
+{
+    uint64_t current = ZDRGetSceneID(entity);
+    if (sceneID) {
+        entity->sceneAttachCount++;
+        return current != sceneID;
+    }
+    if (!current)
+        return false;
+    return !entity->sceneAttachCount || !--entity->sceneAttachCount;
+}
+
+void ZDRSetSceneID(ZDREntity* entity, uint64_t sceneID)
+{
+    if (!countAttachment(entity, sceneID))
+        return;
+    if (auto scene = ZDRSceneGetSceneWithSceneID(ZDRGetSceneID(entity)))
+        ZDRAnimationManagerRemoveAnimationsForObject(ZDRSceneGetAnimationManager(scene), entity);
+
+    const ZDRProtocolWords* words = entity->objectClass()->protocols;
+    if (words && words->setSceneID)
+        words->setSceneID(entity, sceneID);
+    else
+        entity->sceneID = sceneID;
+
+    if (!ZDREntityGetAnimations(entity))
+        return;
+    if (auto scene = ZDRSceneGetSceneWithSceneID(sceneID))
+        ZDREntityAddAnimationsIntoScene(entity, scene);
+}
+
+ZDREntityLockScene::ZDREntityLockScene(const HBObject* entity)
+    : scene(ZDRGetScene(entity).leak())
+{
+    if (scene)
+        ZDRSceneLock(scene);
+}
+
+ZDREntityLockScene::~ZDREntityLockScene()
+{
+    if (!scene)
+        return;
+    ZDRSceneUnlock(scene);
+    HBRelease(scene);
+}
+
+// Shader modifiers
+
+bool ZDREntityIsTypeSupportingShaderModifiers(const HBObject* object)
+{
+    return HBCast<ZDRGeometry>(object) || HBCast<ZDRMaterial>(object);
+}
+
+HBArray* ZDREntityGetShaderModifiers(const ZDREntity* entity)
+{
+    return HBCast<HBArray>(ZDREntityGetAttribute(entity, kZDRShaderModifiersKey));
+}
+
+void ZDREntitySetShaderModifiers(ZDREntity* entity, HBArray* modifiers)
+{
+    ZDREntitySetAttribute(entity, kZDRShaderModifiersKey, modifiers);
+    if (auto geometry = HBCast<ZDRGeometry>(entity))
+        ZDRGeometryShadingDidUpdate(geometry);
+    else if (auto material = HBCast<ZDRMaterial>(entity))
+        ZDRMaterialShadingDidUpdate(material);
+}
+
+bool ZDREntityHasShaderModifiers(const ZDREntity* entity, int32_t entryPoint)
+{
+    const HBArray* modifiers = ZDREntityGetShaderModifiers(entity);
+    for (int64_t i = 0; modifiers && i < modifiers->count(); i++) {
+        auto modifier = modifiers->at<ZDRShaderModifier>(i);
+        if (modifier && ZDRShaderModifierGetEntryPoint(modifier) == entryPoint)
+            return true;
+    }
+    return false;
+}
+
+ZDRBaseType ZDREntityGetShaderModifierUniformType(const ZDREntity* entity, const HBString* name)
+{
+    const HBArray* modifiers = ZDREntityGetShaderModifiers(entity);
+    for (int64_t i = 0; modifiers && i < modifiers->count(); i++) {
+        auto modifier = modifiers->at<ZDRShaderModifier>(i);
+        ZDRBaseType type =
+            modifier ? ZDRShaderModifierGetUniformType(modifier, name) : kZDRBaseTypeNone;
+        if (type != kZDRBaseTypeNone)
+            return type;
+    }
+    return kZDRBaseTypeNone;
+}
+
+HBMutableDictionary* ZDREntityGetShaderModifierUniforms(const ZDREntity* entity)
+{
+    return HBCast<HBMutableDictionary>(
+        ZDREntityGetAttribute(entity, kZDRShaderModifiersUniformValuesKey));
+}
+
+static HBObject* objectOf(const ZDRValue* value)
+{
+    return *static_cast<HBObject**>(ZDRValueGetBytes(value));
+}
+
+static bool isObject(const ZDRValue* value)
+{
+    return ZDRValueGetTypeSemantic(value) == kZDRTypeSemanticObject;
+}
+
+static bool haveSameType(const ZDRValue* a, const ZDRValue* b)
+{
+    return ZDRValueGetType(a) == ZDRValueGetType(b)
+        && ZDRValueGetTypeSemantic(a) == ZDRValueGetTypeSemantic(b)
+        && ZDRValueGetCount(a) == ZDRValueGetCount(b);
+}
+
+void ZDREntitySetShaderModifierUniformValue(ZDREntity* entity, HBString* name, ZDRValue* value)
+{
+    HBMutableDictionary* uniforms = ZDREntityGetSubAttributeDictionary(
+        entity, kZDRShaderModifiersUniformValuesKey, value != nullptr);
+    if (!uniforms)
+        return;
+    auto stored = uniforms->get<ZDRValue>(name);
+    if (value && stored && haveSameType(stored, value))
+        ZDRValueInitFrom(stored, isObject(value) ? objectOf(value) : ZDRValueGetBytes(value));
+    else
+        uniforms->set(name, value);
+}
+
+ZDRValue* ZDREntityGetShaderModifierUniformValue(ZDREntity* entity, HBString* name, bool create)
+{
+    HBMutableDictionary* uniforms = ZDREntityGetShaderModifierUniforms(entity);
+    if (auto stored = uniforms ? uniforms->get<ZDRValue>(name) : nullptr)
+        return stored;
+    ZDRBaseType type =
+        create ? ZDREntityGetShaderModifierUniformType(entity, name) : kZDRBaseTypeNone;
+    if (type == kZDRBaseTypeNone)
+        return nullptr;
+    auto made = ZDRValueCreate(type, 1);
+    ZDREntitySetShaderModifierUniformValue(entity, name, made);
+    return made;
+}
+
+ZDREffectSlot* ZDREntityGetCustomSlot(ZDREntity* entity, HBString* name, bool create)
+{
+    ZDRValue* stored = ZDREntityGetShaderModifierUniformValue(entity, name, false);
+    auto slot = stored && isObject(stored) ? HBCast<ZDREffectSlot>(objectOf(stored)) : nullptr;
+    if (slot || !create)
+        return slot;
+    auto made = ZDREffectSlotCreate(entity, kZDREffectSlotCustom);
+    auto value = ZDRValueCreateWithSemantic(kZDRBaseTypePtr, kZDRTypeSemanticObject, 1);
+    ZDRValueInitFrom(value, made.get());
+    ZDREntitySetShaderModifierUniformValue(entity, name, value);
+    return made;
+}
+
+// Animations
+
+HBMutableDictionary* ZDREntityGetAnimations(const ZDREntity* entity)
+{
+    return HBCast<HBMutableDictionary>(ZDREntityGetAttribute(entity, kZDRAnimationsKey));
+}
+
+static void startChannel(
+    ZDREntity* entity, ZDRScene* scene, ZDRAnimationChannel* channel, HBString* key)
+{
+    ZDRAnimationManager* manager = ZDRSceneGetAnimationManager(scene);
+    ZDRAnimation* animation = ZDRAnimationChannelGetAnimation(channel);
+    ZDRAnimationChannelComputeTargetsIfNeeded(channel, entity);
+    if (auto group = HBCast<ZDRAnimationGroup>(animation)) {
+        ZDRAnimationManagerAddAnimationGroupForKey(manager, group, entity, key);
+    } else if (ZDRModelTarget* target = ZDRAnimationChannelGetTarget(channel)) {
+        ZDRAnimationManagerAddAnimationForKey(manager, animation, target, entity, key, channel);
+    } else {
+        ZDRLogErr("failed to re-resove animation path");
+    }
+}
+
+void ZDREntityAddAnimationForKey(
+    ZDREntity* entity, ZDRAnimation* animation, ZDRAnimationChannel* channel, HBString* key)
+{
+    // Both may be held only by what the key names now.
+    HBRef<ZDRAnimation> keptAnimation = animation;
+    HBRef<ZDRAnimationChannel> keptChannel = channel;
+    ZDREntityRemoveAnimationForKey(entity, key, true);
+
+    ZDRAnimationSetOwner(animation, entity);
+    if (!keptChannel) {
+        keptChannel = ZDRAnimationChannelCreate();
+        ZDRAnimationChannelSetAnimation(keptChannel, animation);
+    }
+    ZDREntityGetSubAttributeDictionary(entity, kZDRAnimationsKey, true)->set(key, keptChannel);
+    if (auto scene = ZDRGetScene(entity))
+        startChannel(entity, scene, keptChannel, key);
+    ZDRAnimationChannelMakeRelative(keptChannel);
+}
+
+// A copy of the entity may have taken the animation over.
+static void disownAnimation(ZDREntity* entity, HBObject* channel)
+{
+    auto animation = ZDRAnimationChannelGetAnimation(static_cast<ZDRAnimationChannel*>(channel));
+    if (animation && ZDRAnimationGetOwner(animation) == entity)
+        ZDRAnimationSetOwner(animation, nullptr);
+}
+
+void ZDREntityRemoveAnimationForKey(ZDREntity* entity, HBString* key, bool immediate)
+{
+    HBRef<HBMutableDictionary> animations = ZDREntityGetAnimations(entity);
+    if (!animations)
+        return;
+    HBRef<HBObject> channel = animations->get(key);
+    if (auto scene = ZDRGetScene(entity))
+        ZDRAnimationManagerRemoveAnimationForKey(ZDRSceneGetAnimationManager(scene), entity, key);
+    if (channel)
+        disownAnimation(entity, channel);
+    animations->remove(key);
+    if (!immediate && !animations->count())
+        ZDREntitySetAttribute(entity, kZDRAnimationsKey, nullptr);
+}
+
+void ZDREntityRemoveAllAnimations(ZDREntity* entity)
+{
+    if (auto scene = ZDRGetScene(entity))
+        ZDRAnimationManagerRemoveAnimationsForObject(ZDRSceneGetAnimationManager(scene), entity);
+    HBRef<HBMutableDictionary> animations = ZDREntityGetAnimations(entity);
+    if (!animations)
+        return;
+    for (auto [key, channel] : *animations)
+        disownAnimation(entity, channel);
+    ZDREntitySetAttribute(entity, kZDRAnimationsKey, nullptr);
+}
+
+void ZDREntityAddAnimationsIntoScene(ZDREntity* entity, ZDRScene* scene)
+{
+    HBMutableDictionary* animations = ZDREntityGetAnimations(entity);
+    if (!animations)
+        return;
+    for (auto [key, value] : *HBDictionaryCreateCopy(animations)) {
+        auto channel = static_cast<ZDRAnimationChannel*>(value);
+        startChannel(entity, scene, channel, static_cast<HBString*>(key));
+        ZDRAnimationChannelMakeRelative(channel);
+    }
+}
+
+// Copies and archives
+
+void ZDREntityCopyTo(ZDREntity* source, ZDREntity* destination)
+{
+    if (HBArray* modifiers = ZDREntityGetShaderModifiers(source))
+        ZDREntitySetShaderModifiers(destination, modifiers);
+    ZDREntitySetID(destination, ZDREntityGetID(source));
+    ZDREntitySetAttributes(destination, source->attributes);
+    // The uniform values stay shared: the working copies of skinned and morphed geometries must
+    // keep showing those of the original.
+    for (HBString* key : {kZDRAnimationsKey, kCustomValuesKey}) {
+        if (auto values = HBCast<HBDictionary>(ZDREntityGetAttribute(source, key)))
+            destination->attributes->set(key, HBDictionaryCreateMutableCopy(values));
+    }
+}
+
+namespace {
+
+struct KnownAttribute {
+    HBString* key;
+    HBClass* kind; // of a usable archived value; null: there is none
+};
+
+} // namespace
+
+void ZDREntityCheckArchivedAttributes(ZDREntity* entity)
+{
+    static const KnownAttribute known[] = {
+        {kZDRNameKey, &kHBStringClass},
+        {kZDRRenderingPriorityKey, &kHBNumberClass},
+        {kCustomValuesKey, &kHBDictionaryClass},
+        {kZDRGeometryKey, &kHBNumberClass}, // entries of the archive, until they are resolved
+        {kZDRCameraKey, &kHBNumberClass},
+        {kZDRLightKey, &kHBNumberClass},
+        {kZDRSkinnerKey, &kHBDictionaryClass},
+        {kZDRMorpherKey, &kHBDictionaryClass},
+        {kZDRLightmapInfoKey, &kHBDictionaryClass},
+        {kZDRAnimationsKey, nullptr},
+        {kZDRConstraintsKey, nullptr},
+        {kZDRShaderModifiersKey, nullptr},
+        {kZDRShaderModifiersUniformValuesKey, nullptr},
+        {kZDRFiltersKey, nullptr},
+        {kZDRRendererDelegateKey, nullptr},
+        {kZDRPushBlockKey, nullptr},
+        {kZDROpenCLProfileKey, nullptr},
+    };
+    for (const KnownAttribute& attribute : known) {
+        HBObject* value = ZDREntityGetAttribute(entity, attribute.key);
+        if (value && !(attribute.kind && HBClassIsKindOf(value->objectClass(), attribute.kind)))
+            entity->attributes->remove(attribute.key);
+    }
+    if (auto values = HBCast<HBDictionary>(ZDREntityGetAttribute(entity, kCustomValuesKey)))
+        entity->attributes->set(kCustomValuesKey, HBDictionaryCreateMutableCopy(values));
+}
+
+bool ZDREntityInitWithPropertyList(ZDREntity* entity, const HBDictionary* list)
+{
+    auto identifier = list->get<HBString>("id"_hb);
+    if (list->contains("entity-name"_hb)) { // from before there were attributes
+        ZDREntitySetName(entity, list->get<HBString>("entity-name"_hb));
+        ZDREntitySetID(entity, list->get<HBString>("entity-ID"_hb));
+        identifier = nullptr;
+    } else if (identifier) {
+        ZDREntitySetID(entity, identifier);
+    }
+
+    if (auto attributes = list->get<HBDictionary>("attributes"_hb))
+        ZDREntitySetAttributes(entity, attributes);
+    if (!identifier) {
+        if (auto archived = HBCast<HBString>(ZDREntityGetAttribute(entity, kArchivedIDKey)))
+            ZDREntitySetID(entity, archived);
+        ZDREntitySetAttribute(entity, kArchivedIDKey, nullptr);
+    }
+    ZDREntityCheckArchivedAttributes(entity);
+    return true;
+}
+
+HBRef<HBMutableDictionary> ZDREntityCopyPropertyList(
+    ZDREntity* entity, ZDRLibrary* library, HBDictionary* options)
+{
+    auto attributes = entity->attributes ? HBDictionaryCreateMutableCopy(entity->attributes)
+                                         : HBMutableDictionaryCreate();
+    for (HBString* key :
+        {kZDRCameraKey, kZDRLightKey, kZDRLightmapInfoKey, kZDRConstraintsKey, kZDRAnimationsKey})
+        attributes->remove(key);
+
+    auto archived = ZDRCreatePropertyListFromDictionary(attributes, options, library);
+    auto list = HBMutableDictionaryCreate();
+    if (entity->identifier) {
+        archived->setIfAbsent(kArchivedIDKey, entity->identifier);
+        list->set("id"_hb, entity->identifier);
+    }
+    list->set("attributes"_hb, archived);
+    return list;
+}
+
+void ZDREntityHBFinalize(HBObject* object)
+{
+    ZDREntityRemoveAllAnimations(static_cast<ZDREntity*>(object));
+}

@@ -1,0 +1,365 @@
+#include "ZandorRuntime/Core/ZDRNode.h"
+
+#include "Host/Base/HBFormat.h"
+#include "Host/Base/HBPool.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRNodeInternal.h"
+#include "ZandorRuntime/Core/ZDRNotificationCenter.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
+
+constinit HBPool kZDRNodePool;
+
+static void initialize(HBObject* object)
+{
+    auto node = static_cast<ZDRNode*>(object);
+    node->transforms = ZDRTransformsCreate();
+    ZDRTransformsSetParent(node->transforms, node);
+}
+
+// An animation target may keep the transforms longer than the node does.
+static void disownTransforms(ZDRNode* node)
+{
+    if (node->transforms && ZDRTransformsGetParent(node->transforms) == node)
+        ZDRTransformsSetParent(node->transforms, nullptr);
+}
+
+// The world values of a child without parent are its own.
+static void forgetParent(ZDRNode* child)
+{
+    child->parent = nullptr;
+    ZDRNodeTransformDidChange(child);
+    ZDRNodeMarkWorldOpacityDirty(child);
+}
+
+static void finalize(HBObject* object)
+{
+    auto node = static_cast<ZDRNode*>(object);
+    if (node->geometry)
+        ZDRGeometryUntrackNode(node->geometry, node);
+    ZDRNotificationCenterPostNotification(
+        ZDRNotificationCenterGetSharedInstance(), kZDRNotificationNodeWillDie, node);
+    disownTransforms(node);
+    while (HBRef<ZDRNode> child = std::move(node->firstChild)) {
+        node->firstChild = std::move(child->nextSibling);
+        if (child->parent == node)
+            forgetParent(child);
+        else
+            ZDRLogErr("inconsistency in scene graph found in ZDRNode finalize");
+    }
+    ZDRNodeFreeLevelOfDetailTable(node);
+    ZDREntityHBFinalize(node);
+}
+
+static HBRef<HBString> copyDescription(const HBObject* object)
+{
+    auto node = static_cast<const ZDRNode*>(object);
+    return HBStringCreateWithFormat("<ZDRNode:%p name:%@ geom:%@ attr:%@>",
+        static_cast<const void*>(node), ZDRNodeGetName(node), node->geometry, node->attributes);
+}
+
+static void valueDidChange(HBObject* object, const void* address)
+{
+    auto node = static_cast<ZDRNode*>(object);
+    if (address == node->transforms.get())
+        ZDRNodeTransformDidChange(node);
+}
+
+static HBRef<HBArray> copyInstanceVariables(HBObject* object)
+{
+    auto node = static_cast<ZDRNode*>(object);
+    return ZDRInstanceVariablesCreate({
+        {"id"_hb, kZDRBaseTypePtr, node->identifier.get(), kZDRTypeSemanticObject},
+        {"attributes"_hb, kZDRBaseTypePtr, node->attributes.get(), kZDRTypeSemanticObject},
+        {"transforms"_hb, kZDRBaseTypePtr, &node->transforms, kZDRTypeSemanticObjectSlot},
+        {"firstChild"_hb, kZDRBaseTypePtr, &node->firstChild, kZDRTypeSemanticObjectSlot},
+        {"nextSibling"_hb, kZDRBaseTypePtr, &node->nextSibling, kZDRTypeSemanticObjectSlot},
+        {"alpha"_hb, kZDRBaseTypeFloat, &node->opacity},
+        {"hidden"_hb, kZDRBaseTypeBool, &node->hidden},
+        {"parent"_hb, kZDRBaseTypeNone, node->parent},
+        {"geometry"_hb, kZDRBaseTypePtr, &node->geometry, kZDRTypeSemanticObjectSlot},
+    });
+}
+
+static constexpr ZDRProtocolWords protocols{
+    .setValue = ZDRNodeSetValue,
+    .valueDidChange = valueDidChange,
+    .copyInstanceVariables = copyInstanceVariables,
+    .getBoundingBox = ZDRNodeGetBoundingBox,
+    .getBoundingSphere = ZDRNodeGetBoundingSphere,
+    .setSceneID = ZDRNodeSetSceneID,
+    .searchByID = ZDRNodeSearchByID,
+    .initWithPropertyList = ZDRNodeInitWithPropertyList,
+    .copyPropertyList = ZDRNodeCopyPropertyList,
+    .finalizeDeserialization = ZDRNodeFinalizeDeserialization,
+    .fillLibraryForSerialization = ZDRNodeFillLibraryForSerialization,
+};
+
+constinit HBClass kZDRNodeContextClass{
+    .name = "ZDRNode",
+    .base = &kZDREntityContextClass,
+    .create = HBCreateInstance<ZDRNode>,
+    .init = initialize,
+    .finalize = finalize,
+    .copyDescription = copyDescription,
+    .protocols = &protocols,
+};
+
+uint32_t ZDRNodeGetTypeID()
+{
+    return ZDRTypeRegister(kZDRNodeContextClass);
+}
+
+HBRef<ZDRNode> ZDRNodeCreate()
+{
+    return HBCreate<ZDRNode>();
+}
+
+// Copies
+
+void ZDRNodeCopyNode(ZDRNode* source, ZDRNode* destination)
+{
+    static constexpr uint32_t attachments = kZDRNodeHasLight | kZDRNodeHasCamera
+        | kZDRNodeHasMorpher | kZDRNodeHasSkinner | kZDRNodeHasLightmapInfo | kZDRNodeHasFloor
+        | kZDRNodeHasRendererDelegate | kZDRNodeHasFilters | kZDRNodeHasConstraints;
+
+    ZDRNodeSetTransform(destination, ZDRTransformsCreateCopy(source->transforms).get());
+    ZDRNodeSetAlpha(destination, source->opacity);
+    ZDRNodeSetHidden(destination, source->hidden);
+    if (source->geometry)
+        ZDRNodeSetGeometry(destination, source->geometry);
+    ZDREntityCopyTo(source, destination);
+    destination->flags = (destination->flags & ~attachments) | (source->flags & attachments);
+    // Another box holds for the source's children, which the copy does not have.
+    ZDRNodeSetBoundingBox(
+        destination, source->flags & kZDRNodeHasFixedBox ? &source->subtreeBox : nullptr);
+}
+
+HBRef<ZDRNode> ZDRNodeCreateCopy(ZDRNode* node, bool recursive)
+{
+    auto copy = ZDRNodeCreate();
+    ZDRNodeCopyNode(node, copy);
+    ZDRNode* last = nullptr;
+    for (ZDRNode* child = recursive ? node->firstChild.get() : nullptr; child;
+         child = child->nextSibling) {
+        auto childCopy = ZDRNodeCreateCopy(child, true);
+        ZDRNodeInsertChildNodeAfterChild(copy, childCopy, last);
+        last = childCopy;
+    }
+    return copy;
+}
+
+// The tree
+
+ZDRNode* ZDRNodeGetParent(const ZDRNode* node)
+{
+    return node->parent;
+}
+
+bool ZDRNodeHasChildren(const ZDRNode* node)
+{
+    return node->firstChild != nullptr;
+}
+
+uint32_t ZDRNodeGetChildNodesCount(const ZDRNode* node)
+{
+    uint32_t count = 0;
+    for (const ZDRNode* child = node->firstChild; child; child = child->nextSibling)
+        count++;
+    return count;
+}
+
+ZDRNode* ZDRNodeGetChildNodeAtIndex(const ZDRNode* node, uint32_t index)
+{
+    ZDRNode* child = node->firstChild;
+    while (child && index--)
+        child = child->nextSibling;
+    return child;
+}
+
+int32_t ZDRNodeGetIndexOfChildNode(const ZDRNode* node, const ZDRNode* child)
+{
+    int32_t index = 0;
+    for (const ZDRNode* other = node->firstChild; other; other = other->nextSibling, index++) {
+        if (other == child)
+            return index;
+    }
+    return -1;
+}
+
+bool ZDRNodeHasChildNode(const ZDRNode* node, const ZDRNode* other)
+{
+    while (other && other != node)
+        other = other->parent;
+    return other != nullptr;
+}
+
+int32_t ZDRNodeGetDepth(const ZDRNode* node)
+{
+    int32_t depth = 0;
+    for (; node; node = node->parent)
+        depth++;
+    return depth;
+}
+
+// The reference that leads to the child after the previous one, or to the first child.
+static HBRef<ZDRNode>& linkAfter(ZDRNode* parent, ZDRNode* previous)
+{
+    return previous ? previous->nextSibling : parent->firstChild;
+}
+
+void ZDRNodeInsertChildNodeAfterChild(ZDRNode* parent, ZDRNode* child, ZDRNode* previous)
+{
+    HBRef<ZDRNode>& link = linkAfter(parent, previous);
+    child->nextSibling = std::move(link);
+    link = child;
+
+    child->parent = parent;
+    ZDRNodeTransformDidChange(child);
+    ZDRNodeMarkWorldOpacityDirty(child);
+    ZDRSetSceneID(child, ZDRGetSceneID(parent));
+    ZDRNodeUpdateVisibility(child, ZDRNodeAppearance::Shown);
+}
+
+void ZDRNodeAddChildNode(ZDRNode* parent, ZDRNode* child)
+{
+    ZDRNode* last = parent->firstChild;
+    while (last && last->nextSibling)
+        last = last->nextSibling;
+    ZDRNodeInsertChildNodeAfterChild(parent, child, last);
+}
+
+void ZDRNodeInsertChildNodeAtIndex(ZDRNode* parent, ZDRNode* child, uint32_t index)
+{
+    ZDRNode* previous = index ? ZDRNodeGetChildNodeAtIndex(parent, index - 1) : nullptr;
+    if (index && !previous)
+        ZDRNodeAddChildNode(parent, child);
+    else
+        ZDRNodeInsertChildNodeAfterChild(parent, child, previous);
+}
+
+void ZDRNodeRemoveFromParentNode(ZDRNode* node)
+{
+    ZDRNode* parent = node->parent;
+    if (!parent)
+        return;
+    ZDRNode* previous = nullptr;
+    for (ZDRNode* child = parent->firstChild; child != node; child = child->nextSibling)
+        previous = child;
+    HBRef<ZDRNode>& link = linkAfter(parent, previous);
+    HBRef<ZDRNode> kept = std::move(link);
+    link = std::move(node->nextSibling);
+
+    forgetParent(node);
+    ZDRNodeMarkBoxesDirty(parent, false);
+    ZDRSetSceneID(node, 0);
+}
+
+// Places
+
+ZDRTransforms* ZDRNodeGetTransform(const ZDRNode* node)
+{
+    return node->transforms;
+}
+
+void ZDRNodeSetTransform(ZDRNode* node, ZDRTransforms* transforms)
+{
+    if (node->transforms == transforms)
+        return;
+    disownTransforms(node);
+    node->transforms = transforms;
+    ZDRTransformsSetParent(transforms, node);
+    ZDRNodeTransformDidChange(node);
+}
+
+static void markWorldMatrixDirty(ZDRNode* node)
+{
+    ZDRNodeApplyHierarchy(node, [](ZDRNode* other) {
+        if (other->flags & kZDRNodeWorldMatrixDirty)
+            return kZDRNodeWalkSkipChildren;
+        other->flags |= kZDRNodeWorldMatrixDirty;
+        return kZDRNodeWalkOn;
+    });
+}
+
+void ZDRNodeTransformDidChange(ZDRNode* node)
+{
+    if (!(node->flags & kZDRNodeWorldMatrixDirty))
+        markWorldMatrixDirty(node);
+    ZDRNodeMarkBoxesDirty(node, false);
+}
+
+const ZDRMatrix4x4& ZDRNodeGetWorldMatrix(ZDRNode* node)
+{
+    if (!(node->flags & kZDRNodeWorldMatrixDirty))
+        return node->worldMatrix;
+    const ZDRMatrix4x4& local = ZDRTransformsGetMatrix(node->transforms);
+    if (node->parent)
+        ZDRMatrix4x4Mult(local, ZDRNodeGetWorldMatrix(node->parent), &node->worldMatrix);
+    else
+        node->worldMatrix = local;
+    node->flags &= ~kZDRNodeWorldMatrixDirty;
+    return node->worldMatrix;
+}
+
+void ZDRNodeComputeWorldMatrix(ZDRNode* node, ZDRMatrix4x4* matrix)
+{
+    *matrix = ZDRNodeGetWorldMatrix(node);
+}
+
+void ZDRNodeGetWorldPosition(ZDRNode* node, ZDRVector3* position)
+{
+    ZDRMatrix4x4GetTranslation(ZDRNodeGetWorldMatrix(node), position);
+}
+
+// Walks
+
+static int64_t iterateParentsFirst(
+    ZDRNode* node, const ZDRNodeIterateCallbacks& callbacks, void* userInfo)
+{
+    int64_t answer = callbacks.willIterateSubtree ? callbacks.willIterateSubtree(node, userInfo)
+                                                  : kZDRNodeIterationContinue;
+    if (answer == kZDRNodeIterationContinue && callbacks.process)
+        answer = callbacks.process(node, userInfo);
+    if (answer != kZDRNodeIterationSkipChildren && answer != kZDRNodeIterationStop) {
+        for (ZDRNode* child = node->firstChild; child; child = child->nextSibling) {
+            __builtin_prefetch(child->nextSibling);
+            if (iterateParentsFirst(child, callbacks, userInfo) == kZDRNodeIterationStop) {
+                answer = kZDRNodeIterationStop;
+                break;
+            }
+        }
+    }
+    if (callbacks.didIterateSubtree)
+        callbacks.didIterateSubtree(node, userInfo);
+    return answer;
+}
+
+static int64_t iterateChildrenFirst(
+    ZDRNode* node, const ZDRNodeIterateCallbacks& callbacks, void* userInfo)
+{
+    int64_t answer = callbacks.willIterateSubtree ? callbacks.willIterateSubtree(node, userInfo)
+                                                  : kZDRNodeIterationContinue;
+    if (answer != kZDRNodeIterationSkipChildren && answer != kZDRNodeIterationStop) {
+        for (ZDRNode* child = node->firstChild; child; child = child->nextSibling) {
+            __builtin_prefetch(child->nextSibling);
+            if (iterateChildrenFirst(child, callbacks, userInfo) == kZDRNodeIterationStop)
+                break;
+        }
+    }
+    if (callbacks.didIterateSubtree)
+        callbacks.didIterateSubtree(node, userInfo);
+    if (answer != kZDRNodeIterationContinue || !callbacks.process)
+        return answer;
+    return callbacks.process(node, userInfo);
+}
+
+void ZDRNodeIterateTree(
+    ZDRNode* node, const ZDRNodeIterateCallbacks& callbacks, bool postOrder, void* userInfo)
+{
+    if (!node)
+        return;
+    if (postOrder)
+        iterateChildrenFirst(node, callbacks, userInfo);
+    else
+        iterateParentsFirst(node, callbacks, userInfo);
+}

@@ -1,0 +1,519 @@
+// Visibility of nodes, and what is attached to them.
+
+#include "Host/Base/HBBox.h"
+#include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
+#include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Controllers/ZDRSkin.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
+#include "ZandorRuntime/Core/ZDRCamera.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRLOD.h"
+#include "ZandorRuntime/Core/ZDRLight.h"
+#include "ZandorRuntime/Core/ZDRNodeInternal.h"
+#include "ZandorRuntime/Core/ZDRNodeLODTable.h"
+#include "ZandorRuntime/Core/ZDRNotificationCenter.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
+#include "ZandorRuntime/Engine/ZDREnginePipeline.h"
+#include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
+#include "ZandorRuntime/Primitives/ZDRFloor.h"
+
+void ZDRNodeSetFlag(ZDRNode* node, ZDRNodeFlag flag, bool on)
+{
+    node->flags = (node->flags & ~flag) | (on ? uint32_t(flag) : 0);
+}
+
+static void postEvent(ZDRNode* node, ZDRPipelineEvent event, HBString* key = nullptr)
+{
+    ZDRScenePostPipelineEvent(ZDRGetScene(node).get(), event, node, key);
+}
+
+// Also outside a scene, with null in its place.
+static void invalidatePasses(ZDRScene* scene)
+{
+    ZDRNotificationCenterPostNotification(ZDRNotificationCenterGetSharedInstance(),
+        kZDRNotificationEngineContextInvalidatePasses, scene);
+}
+
+// Opacity
+
+float ZDRNodeGetAlpha(const ZDRNode* node)
+{
+    return node->opacity;
+}
+
+float ZDRNodeGetWorldAlpha(ZDRNode* node)
+{
+    if (node->flags & kZDRNodeWorldOpacityDirty) {
+        float above = node->parent ? ZDRNodeGetWorldAlpha(node->parent) : 1;
+        node->worldOpacity = node->opacity * above;
+        node->flags &= ~kZDRNodeWorldOpacityDirty;
+    }
+    return node->worldOpacity;
+}
+
+void ZDRNodeMarkWorldOpacityDirty(ZDRNode* node, ZDRScene* scene)
+{
+    // The node itself is announced even when it was dirty; nothing below it is clean then.
+    if (scene)
+        node->flags &= ~kZDRNodeWorldOpacityDirty;
+    ZDRNodeApplyHierarchy(node, [scene](ZDRNode* other) {
+        if (other->flags & kZDRNodeWorldOpacityDirty)
+            return kZDRNodeWalkSkipChildren;
+        other->flags |= kZDRNodeWorldOpacityDirty;
+        ZDRScenePostPipelineEvent(scene, kZDRPipelineEventOpacity, other);
+        return kZDRNodeWalkOn;
+    });
+}
+
+void ZDRNodeSetAlpha(ZDRNode* node, float opacity)
+{
+    float old = node->opacity;
+    if (opacity == old)
+        return;
+    node->opacity = opacity;
+    if ((opacity >= 1) == (old >= 1)) {
+        ZDRNodeMarkWorldOpacityDirty(node);
+        return;
+    }
+
+    // What was drawn as opaque is drawn as transparent now, or the other way round. Below a
+    // transparent node nothing changes.
+    auto scene = ZDRGetScene(node);
+    ZDRNodeMarkWorldOpacityDirty(node, scene);
+    if (!scene)
+        return;
+    ZDRNodeApplyHierarchy(node, [&](ZDRNode* other) {
+        if (other != node && other->opacity < 1)
+            return kZDRNodeWalkSkipChildren;
+        ZDRScenePostPipelineEvent(scene, kZDRPipelineEventOpacity, other);
+        return kZDRNodeWalkOn;
+    });
+}
+
+// Visibility
+
+bool ZDRNodeIsHidden(const ZDRNode* node)
+{
+    return node->hidden;
+}
+
+bool ZDRNodeIsHiddenOrIsHiddenByAncestor(const ZDRNode* node)
+{
+    while (node && !node->hidden)
+        node = node->parent;
+    return node != nullptr;
+}
+
+bool ZDRNodeIsHiddenOrTransparent(const ZDRNode* node)
+{
+    return node->hidden || node->opacity <= 0;
+}
+
+// Whether the effect passes depend on the node.
+static bool needsPasses(const ZDRNode* node)
+{
+    const ZDRLight* light = ZDRNodeGetLight(node);
+    return (light && ZDRLightGetCastShadow(light)) || ZDRNodeGetFloor(node);
+}
+
+void ZDRNodeRegisterWithScene(ZDRNode* node, ZDRScene* scene)
+{
+    if (node->flags & kZDRNodeHasConstraints)
+        ZDRSceneRegisterNodeConstrains(scene, node);
+    if (node->flags & kZDRNodeHasFilters)
+        ZDRSceneRegisterNodeFilters(scene, node);
+}
+
+void ZDRNodeUpdateVisibility(ZDRNode* node, ZDRNodeAppearance appearance)
+{
+    auto scene = ZDRGetScene(node);
+    if (!scene)
+        return;
+    bool passesChange = false;
+    ZDRNodeApplyHierarchySkippingHiddenNodes(node, [&](ZDRNode* other) {
+        if (appearance == ZDRNodeAppearance::Hidden)
+            ZDRSceneNodeWillBeRemoved(scene, other);
+        else
+            ZDRScenePostPipelineEvent(scene, kZDRPipelineEventNodeShown, other);
+        if (appearance == ZDRNodeAppearance::ShownAgain)
+            ZDRNodeRegisterWithScene(other, scene);
+        if (ZDRNodeGetLight(other))
+            ZDRScenePostPipelineEvent(scene, kZDRPipelineEventLightAttached, other);
+        passesChange |= needsPasses(other);
+        return kZDRNodeWalkOn;
+    });
+    if (passesChange)
+        invalidatePasses(scene);
+}
+
+void ZDRNodeSetHidden(ZDRNode* node, bool hidden)
+{
+    if (bool(node->hidden) == hidden)
+        return;
+    if (hidden)
+        ZDRNodeUpdateVisibility(node, ZDRNodeAppearance::Hidden);
+    node->hidden = hidden;
+    if (!hidden)
+        ZDRNodeUpdateVisibility(node, ZDRNodeAppearance::ShownAgain);
+    ZDRNodeMarkBoxesDirty(node, false);
+}
+
+int64_t ZDRNodeGetRenderingPriority(const ZDRNode* node)
+{
+    int64_t priority = 0;
+    HBNumberGet(ZDREntityGetAttribute(node, kZDRRenderingPriorityKey), &priority);
+    return priority;
+}
+
+void ZDRNodeSetRenderingPriority(ZDRNode* node, int64_t priority)
+{
+    if (ZDRNodeGetRenderingPriority(node) == priority)
+        return;
+    HBRef<HBNumber> number = priority ? HBNumberCreate(priority) : nullptr;
+    ZDREntitySetAttribute(node, kZDRRenderingPriorityKey, number);
+    postEvent(node, kZDRPipelineEventRenderingPriority);
+}
+
+bool ZDRNodeIsAlwaysRendered(ZDRNode* node)
+{
+    if (!(node->flags & kZDRNodeAlwaysRenderedDirty))
+        return node->flags & kZDRNodeAlwaysRendered;
+    bool result = false;
+    for (ZDRNode* child = node->firstChild; child; child = child->nextSibling)
+        result |= ZDRNodeIsAlwaysRendered(child);
+    if (!(node->flags & kZDRNodeHasFixedBox)) {
+        result |= ZDRNodeGetRendererDelegate(node) != nullptr;
+        result |= node->geometry && ZDRGeometryIsAlwaysRendered(node->geometry);
+    }
+    ZDRNodeSetFlag(node, kZDRNodeAlwaysRendered, result);
+    ZDRNodeSetFlag(node, kZDRNodeAlwaysRenderedDirty, false);
+    return result;
+}
+
+// Attachments
+
+// The attribute, without a look into the dictionary when there is none.
+template <class T> static T* attachment(const ZDRNode* node, HBString* key, ZDRNodeFlag flag)
+{
+    return node->flags & flag ? HBCast<T>(ZDREntityGetAttribute(node, key)) : nullptr;
+}
+
+static void setAttachment(ZDRNode* node, HBString* key, ZDRNodeFlag flag, HBObject* value)
+{
+    ZDREntitySetAttribute(node, key, value, ZDRGetSceneID(node) != 0);
+    ZDRNodeSetFlag(node, flag, value != nullptr);
+}
+
+// The same for what joins the node's scene.
+static void setEntityAttachment(ZDRNode* node, HBString* key, ZDRNodeFlag flag, ZDREntity* value)
+{
+    HBRef<ZDREntity> old = attachment<ZDREntity>(node, key, flag);
+    uint64_t sceneID = ZDRGetSceneID(node);
+    if (sceneID && old && old != value)
+        ZDRSetSceneID(old, 0);
+    setAttachment(node, key, flag, value);
+    if (sceneID && value && old != value)
+        ZDRSetSceneID(value, sceneID);
+}
+
+ZDRLight* ZDRNodeGetLight(const ZDRNode* node)
+{
+    return attachment<ZDRLight>(node, kZDRLightKey, kZDRNodeHasLight);
+}
+
+void ZDRNodeSetLight(ZDRNode* node, ZDRLight* light)
+{
+    setEntityAttachment(node, kZDRLightKey, kZDRNodeHasLight, light);
+    postEvent(node, kZDRPipelineEventLightAttached);
+    if (light && ZDRLightGetCastShadow(light))
+        invalidatePasses(ZDRGetScene(node).get());
+}
+
+ZDRCamera* ZDRNodeGetCamera(const ZDRNode* node)
+{
+    return attachment<ZDRCamera>(node, kZDRCameraKey, kZDRNodeHasCamera);
+}
+
+void ZDRNodeSetCamera(ZDRNode* node, ZDRCamera* camera)
+{
+    setEntityAttachment(node, kZDRCameraKey, kZDRNodeHasCamera, camera);
+}
+
+bool ZDRNodeHasCamera(const ZDRNode* node)
+{
+    return node->flags & kZDRNodeHasCamera;
+}
+
+ZDRMorpher* ZDRNodeGetMorpher(const ZDRNode* node)
+{
+    return attachment<ZDRMorpher>(node, kZDRMorpherKey, kZDRNodeHasMorpher);
+}
+
+void ZDRNodeSetMorpher(ZDRNode* node, ZDRMorpher* morpher)
+{
+    setEntityAttachment(node, kZDRMorpherKey, kZDRNodeHasMorpher, morpher);
+    if (morpher)
+        ZDRMorpherInputGeometryDidChange(morpher, node->geometry);
+    ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
+    if (ZDRSkin* skin = skinner ? ZDRSkinnerGetSkin(skinner) : nullptr)
+        ZDRSkinSetInfluencingMorpher(skin, morpher);
+    ZDRNodeGeometryDidUpdate(node);
+}
+
+ZDRSkinner* ZDRNodeGetSkinner(const ZDRNode* node)
+{
+    return attachment<ZDRSkinner>(node, kZDRSkinnerKey, kZDRNodeHasSkinner);
+}
+
+// A skinner bends what the morpher has made of the geometry.
+static void updateSkinnerInput(ZDRNode* node)
+{
+    ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
+    if (!skinner)
+        return;
+    ZDRMorpher* morpher = ZDRNodeGetMorpher(node);
+    ZDRSkinnerInputGeometryDidChange(
+        skinner, morpher ? ZDRMorpherGetMorphedGeometry(morpher) : node->geometry.get());
+}
+
+void ZDRNodeSetSkinner(ZDRNode* node, ZDRSkinner* skinner)
+{
+    setEntityAttachment(node, kZDRSkinnerKey, kZDRNodeHasSkinner, skinner);
+    updateSkinnerInput(node);
+    ZDRNodeGeometryDidUpdate(node);
+}
+
+HBDictionary* ZDRNodeGetLightmapInfo(const ZDRNode* node)
+{
+    return attachment<HBDictionary>(node, kZDRLightmapInfoKey, kZDRNodeHasLightmapInfo);
+}
+
+void ZDRNodeSetLightmapInfo(ZDRNode* node, HBDictionary* info)
+{
+    setAttachment(node, kZDRLightmapInfoKey, kZDRNodeHasLightmapInfo, info);
+}
+
+ZDRRendererDelegate* ZDRNodeGetRendererDelegate(const ZDRNode* node)
+{
+    return attachment<ZDRRendererDelegate>(
+        node, kZDRRendererDelegateKey, kZDRNodeHasRendererDelegate);
+}
+
+void ZDRNodeSetRendererDelegate(ZDRNode* node, ZDRRendererDelegate* delegate)
+{
+    setAttachment(node, kZDRRendererDelegateKey, kZDRNodeHasRendererDelegate, delegate);
+    ZDRNodeMarkBoxesDirty(node, true);
+}
+
+HBArray* ZDRNodeGetConstraints(const ZDRNode* node)
+{
+    return attachment<HBArray>(node, kZDRConstraintsKey, kZDRNodeHasConstraints);
+}
+
+void ZDRNodeSetConstraints(ZDRNode* node, HBArray* constraints)
+{
+    setAttachment(node, kZDRConstraintsKey, kZDRNodeHasConstraints, constraints);
+    if (auto scene = ZDRGetScene(node))
+        ZDRSceneRegisterNodeConstrains(scene, node);
+}
+
+ZDRAnimatableParamController* ZDRNodeGetFiltersParamController(const ZDRNode* node)
+{
+    return attachment<ZDRAnimatableParamController>(node, kZDRFiltersKey, kZDRNodeHasFilters);
+}
+
+HBArray* ZDRNodeGetFilters(const ZDRNode* node)
+{
+    ZDRAnimatableParamController* controller = ZDRNodeGetFiltersParamController(node);
+    return controller ? HBCast<HBArray>(ZDRAnimatableParamControllerGetObject(controller))
+                      : nullptr;
+}
+
+void ZDRNodeSetFilters(ZDRNode* node, HBArray* filters)
+{
+    HBRef<ZDRAnimatableParamController> controller;
+    if (filters && filters->count()) {
+        controller =
+            ZDRAnimatableParamControllerCreate(filters, kZDRHFFilterParamControllerCallbacks);
+    }
+    setAttachment(node, kZDRFiltersKey, kZDRNodeHasFilters, controller);
+    auto scene = ZDRGetScene(node);
+    if (!scene)
+        return;
+    ZDRSceneRegisterNodeFilters(scene, node);
+    ZDREnginePipelineRemoveNodeFromRendering(ZDRSceneGetEnginePipeline(scene), node);
+    ZDRNodeUpdateVisibility(node, ZDRNodeAppearance::Shown);
+}
+
+HBCallable* ZDRNodeGetPushBlock(const ZDRNode* node)
+{
+    return HBCast<HBCallable>(ZDREntityGetAttribute(node, kZDRPushBlockKey));
+}
+
+void ZDRNodeSetPushBlock(ZDRNode* node, HBCallable* block)
+{
+    ZDREntitySetAttribute(node, kZDRPushBlockKey, block, ZDRGetSceneID(node) != 0);
+}
+
+HBString* ZDRNodeGetName(const ZDRNode* node)
+{
+    return ZDREntityGetName(node);
+}
+
+void ZDRNodeSetName(ZDRNode* node, HBString* name)
+{
+    ZDREntitySetName(node, name);
+}
+
+HBString* ZDRNodeGetID(const ZDRNode* node)
+{
+    return ZDREntityGetID(node);
+}
+
+void ZDRNodeSetID(ZDRNode* node, HBString* identifier)
+{
+    ZDREntitySetID(node, identifier);
+}
+
+bool ZDRNodeIsJoint(const ZDRNode* node)
+{
+    return node->flags & kZDRNodeIsJoint;
+}
+
+void ZDRNodeSetIsJoint(ZDRNode* node, bool flag)
+{
+    ZDRNodeSetFlag(node, kZDRNodeIsJoint, flag);
+}
+
+bool ZDRNodeIsGizmo(const ZDRNode* node)
+{
+    return node->flags & kZDRNodeIsGizmo;
+}
+
+void ZDRNodeSetIsGizmo(ZDRNode* node, bool flag)
+{
+    ZDRNodeSetFlag(node, kZDRNodeIsGizmo, flag);
+}
+
+// Geometry
+
+ZDRGeometry* ZDRNodeGetGeometry(const ZDRNode* node)
+{
+    return node->geometry;
+}
+
+ZDRGeometry* ZDRNodeGetFloor(const ZDRNode* node)
+{
+    return node->flags & kZDRNodeHasFloor ? node->geometry.get() : nullptr;
+}
+
+void ZDRNodeSetGeometry(ZDRNode* node, ZDRGeometry* geometry)
+{
+    HBRef<ZDRGeometry> old = std::exchange(node->geometry, geometry);
+    uint64_t sceneID = ZDRGetSceneID(node);
+    if (old) {
+        ZDRGeometryUntrackNode(old, node);
+        if (sceneID)
+            ZDRSetSceneID(old, 0);
+    }
+    if (geometry)
+        ZDRGeometryTrackNode(geometry, node);
+    if (sceneID) {
+        ZDRNotificationCenterPostNotification(ZDRNotificationCenterGetSharedInstance(),
+            kZDRNotificationEntityAttributeDidChange, node, kZDRGeometryKey);
+        if (geometry)
+            ZDRSetSceneID(geometry, sceneID);
+    }
+
+    bool isFloor = HBCast<ZDRFloor>(geometry) != nullptr;
+    if (isFloor || node->flags & kZDRNodeHasFloor)
+        invalidatePasses(ZDRGetScene(node).get());
+    ZDRNodeSetFlag(node, kZDRNodeHasFloor, isFloor);
+
+    if (ZDRMorpher* morpher = ZDRNodeGetMorpher(node))
+        ZDRMorpherInputGeometryDidChange(morpher, geometry);
+    updateSkinnerInput(node);
+    ZDRNodeGeometryLODDidUpdate(node);
+    ZDRNodeMarkBoxesDirty(node, true);
+}
+
+void ZDRNodeGeometryDidUpdate(ZDRNode* node)
+{
+    ZDRNodeMarkBoxesDirty(node, true);
+    postEvent(node, kZDRPipelineEventAttachment, kZDRGeometryKey);
+}
+
+ZDRNodeRenderable ZDRNodeGetRenderableAttributeKey(const ZDRNode* node)
+{
+    if (ZDRNodeGetRendererDelegate(node))
+        return kZDRNodeRenderableDelegate;
+    if (ZDRNodeGetFilters(node))
+        return kZDRNodeRenderableFilters;
+    return node->geometry ? kZDRNodeRenderableGeometry : kZDRNodeRenderableNone;
+}
+
+ZDRMesh* ZDRNodeGetPresentationMesh(const ZDRNode* node)
+{
+    ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
+    ZDRMorpher* morpher = ZDRNodeGetMorpher(node);
+    if (skinner && ZDRSkinnerUsesSoftwareRendering(skinner))
+        return ZDRSkinnerGetSkinnedMesh(skinner);
+    if (morpher && !skinner)
+        return ZDRMorpherGetMorphedMesh(morpher);
+    return node->geometry ? ZDRGeometryGetMesh(node->geometry) : nullptr;
+}
+
+// Levels of detail
+
+bool ZDRNodeHasGeometryLOD(const ZDRNode* node)
+{
+    return node->flags & kZDRNodeHasLevelsOfDetail;
+}
+
+void ZDRNodeFreeLevelOfDetailTable(ZDRNode* node)
+{
+    HBFreeInstance(std::exchange(node->levelOfDetailTable, nullptr), 1);
+    ZDRNodeSetFlag(node, kZDRNodeHasLevelsOfDetail, false);
+}
+
+static bool hasElementsInLevelsOfDetail(const ZDRNode* node)
+{
+    const ZDRNodeLODTable* table = node->levelOfDetailTable;
+    for (int i = 0; table && i < table->levelCount; i++) {
+        if (table->levels()[i].span)
+            return true;
+    }
+    return false;
+}
+
+static ZDRNodeLODTable* createLevelOfDetailTable(const HBArray* levels)
+{
+    auto count = uint16_t(std::min<int64_t>(levels->count(), UINT16_MAX));
+    auto table = static_cast<ZDRNodeLODTable*>(
+        HBAllocateInstance(sizeof(ZDRNodeLODTable) + count * sizeof(ZDRNodeLODLevel), 1));
+    table->levelCount = count;
+    table->thresholdType = uint8_t(ZDRLODGetThresholdType(levels->at<ZDRLOD>(count / 2)));
+    for (int i = 0; i < count; i++)
+        table->levels()[i] = {float(ZDRLODGetThreshold(levels->at<ZDRLOD>(i))), 0};
+    return table;
+}
+
+void ZDRNodeGeometryLODDidUpdate(ZDRNode* node)
+{
+    auto scene = ZDRGetScene(node);
+    // The spans of the old table name elements that the store still holds.
+    bool leavesRendering = scene && hasElementsInLevelsOfDetail(node);
+    if (leavesRendering)
+        ZDREnginePipelineRemoveNodeFromRendering(ZDRSceneGetEnginePipeline(scene), node);
+
+    ZDRNodeFreeLevelOfDetailTable(node);
+    const HBArray* levels = node->geometry ? ZDRGeometryGetLOD(node->geometry) : nullptr;
+    if (levels && levels->count()) {
+        node->levelOfDetailTable = createLevelOfDetailTable(levels);
+        ZDRNodeSetFlag(node, kZDRNodeHasLevelsOfDetail, true);
+    }
+    ZDRScenePostPipelineEvent(scene, kZDRPipelineEventAttachment, node, kZDRGeometryKey);
+    if (leavesRendering)
+        ZDRScenePostPipelineEvent(scene, kZDRPipelineEventNodeShown, node);
+}

@@ -1,0 +1,153 @@
+// Bounding volumes of nodes.
+
+#include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRNodeInternal.h"
+
+void ZDRNodeMarkBoxesDirty(ZDRNode* node, bool includeLocal)
+{
+    node->flags |= kZDRNodeAlwaysRenderedDirty;
+    if (!(node->flags & kZDRNodeHasFixedBox)) {
+        node->flags |= kZDRNodeSubtreeBoxDirty;
+        if (includeLocal)
+            node->flags |= kZDRNodeLocalBoxDirty;
+    }
+    // Up to the root: a dirty ancestor may have clean ones, because leaves, hidden nodes and nodes
+    // without a box stay dirty.
+    for (ZDRNode* above = node->parent; above; above = above->parent) {
+        above->flags |= kZDRNodeAlwaysRenderedDirty;
+        if (!(above->flags & kZDRNodeHasFixedBox))
+            above->flags |= kZDRNodeSubtreeBoxDirty;
+    }
+}
+
+void ZDRNodeBoundingBoxDidUpdate(ZDRNode* node)
+{
+    ZDRNodeMarkBoxesDirty(node, true);
+}
+
+void ZDRNodeSetBoundingBox(ZDRNode* node, const ZDRAABB* box)
+{
+    ZDRNodeSetFlag(node, kZDRNodeHasFixedBox, false);
+    ZDRNodeMarkBoxesDirty(node, true);
+    if (!box)
+        return;
+    node->subtreeBox = node->localBox = *box;
+    node->flags &= ~(kZDRNodeSubtreeBoxDirty | kZDRNodeLocalBoxDirty);
+    ZDRNodeSetFlag(node, kZDRNodeHasFixedBox, true);
+}
+
+static bool isValid(const ZDRAABB& box)
+{
+    auto [x, y, z] = box.halfExtents;
+    return x >= 0 && y >= 0 && z >= 0;
+}
+
+static void updateLocalBox(ZDRNode* node)
+{
+    node->flags &= ~kZDRNodeLocalBoxDirty;
+    ZDRAABBInvalidate(&node->localBox);
+    ZDRMorpher* morpher = ZDRNodeGetMorpher(node);
+    ZDRGeometry* shown = morpher ? ZDRMorpherGetMorphedGeometry(morpher) : node->geometry.get();
+    ZDRVector3 minimum, maximum{1, 1, 1};
+    if (shown ? ZDRGetBoundingBox(shown, false, &minimum, &maximum)
+              : ZDRNodeGetRendererDelegate(node) != nullptr)
+        ZDRAABBCreateFromExtrema(&node->localBox, minimum, maximum);
+}
+
+bool ZDRNodeGetLocalBoundingBox(ZDRNode* node, ZDRAABB* box)
+{
+    if (ZDRSkinner* skinner = ZDRNodeGetSkinner(node)) {
+        ZDRSkinnerGetBoundingBox(skinner, node, box); // moves with the joints
+        return isValid(*box);
+    }
+    if (node->flags & kZDRNodeLocalBoxDirty)
+        updateLocalBox(node);
+    *box = node->localBox;
+    return isValid(*box);
+}
+
+// Adds a child's box to that of its parent, of which `found` tells whether there is one yet.
+static void addChildBox(ZDRNode* child, ZDRAABB childBox, bool found, ZDRAABB* box)
+{
+    ZDRAABBXFormMatrix4x4(childBox, ZDRTransformsGetMatrix(child->transforms), &childBox);
+    if (found)
+        ZDRAABBMerge(box, childBox);
+    else
+        *box = childBox;
+}
+
+bool ZDRNodeGetBoundingBox(ZDRNode* node, bool recursive, ZDRAABB* box)
+{
+    if (node->hidden) {
+        ZDRAABBInvalidate(box);
+        return false;
+    }
+    if (!(node->flags & kZDRNodeSubtreeBoxDirty)
+        && (recursive || node->flags & kZDRNodeHasFixedBox)) {
+        *box = node->subtreeBox;
+        return true;
+    }
+    bool found = ZDRNodeGetLocalBoundingBox(node, box);
+    if (!recursive || !node->firstChild)
+        return found;
+    for (ZDRNode* child = node->firstChild; child; child = child->nextSibling) {
+        ZDRAABB childBox;
+        if (!ZDRNodeGetBoundingBox(child, true, &childBox))
+            continue;
+        addChildBox(child, childBox, found, box);
+        found = true;
+    }
+    if (found) {
+        node->subtreeBox = *box;
+        node->flags &= ~kZDRNodeSubtreeBoxDirty;
+    }
+    return found;
+}
+
+bool ZDRNodeGetBoundingBoxOmittingFloor(ZDRNode* node, ZDRAABB* box)
+{
+    ZDRAABBInvalidate(box);
+    if (node->hidden)
+        return false;
+    bool isFloor = ZDRNodeGetFloor(node);
+    if (node->flags & kZDRNodeHasFixedBox && !isFloor)
+        return ZDRNodeGetBoundingBox(node, true, box);
+    bool found = !isFloor && ZDRNodeGetLocalBoundingBox(node, box);
+    for (ZDRNode* child = node->firstChild; child; child = child->nextSibling) {
+        ZDRAABB childBox;
+        if (ZDRNodeGetFloor(child) || !ZDRNodeGetBoundingBoxOmittingFloor(child, &childBox))
+            continue;
+        addChildBox(child, childBox, found, box);
+        found = true;
+    }
+    return found;
+}
+
+bool ZDRNodeGetBoundingBox(
+    HBObject* object, bool recursive, ZDRVector3* minimum, ZDRVector3* maximum)
+{
+    ZDRAABB box;
+    bool found = ZDRNodeGetBoundingBox(static_cast<ZDRNode*>(object), recursive, &box);
+    ZDRAABBGetExtrema(box, minimum, maximum);
+    return found;
+}
+
+bool ZDRNodeGetBoundingSphere(HBObject* object, bool recursive, ZDRSphere* sphere)
+{
+    auto node = static_cast<ZDRNode*>(object);
+    bool found = node->geometry && ZDRGetBoundingSphere(node->geometry, recursive, sphere);
+    if (!found)
+        *sphere = {{}, -1};
+    for (ZDRNode* child = recursive ? node->firstChild.get() : nullptr; child;
+         child = child->nextSibling) {
+        ZDRSphere childSphere;
+        if (!ZDRNodeGetBoundingSphere(child, true, &childSphere))
+            continue;
+        ZDRTransformBoundingSphere(childSphere, child->transforms, &childSphere);
+        ZDRSphereMakeByMergingSpheres(sphere, *sphere, childSphere); // the empty one adds nothing
+        found = true;
+    }
+    return found;
+}

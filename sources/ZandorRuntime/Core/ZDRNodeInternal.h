@@ -1,0 +1,41 @@
+#pragma once
+
+#include "ZandorRuntime/Core/ZDRNode.h"
+
+// What the files of the node share.
+
+// The node's transform, or that of an ancestor, has changed.
+void ZDRNodeTransformDidChange(ZDRNode* node);
+
+// The world opacity of the subtree must be computed anew. With a scene, each node that was up to
+// date is announced to it.
+void ZDRNodeMarkWorldOpacityDirty(ZDRNode* node, ZDRScene* scene = nullptr);
+
+// The boxes of the node and its ancestors must be computed anew, with `includeLocal` also that of
+// what the node itself draws.
+void ZDRNodeMarkBoxesDirty(ZDRNode* node, bool includeLocal);
+
+// Tells the scene that the visible nodes of the subtree appear, or disappear.
+enum class ZDRNodeAppearance { Hidden, Shown, ShownAgain };
+void ZDRNodeUpdateVisibility(ZDRNode* node, ZDRNodeAppearance appearance);
+
+// Hands the node's constraints and image filters to the scene.
+void ZDRNodeRegisterWithScene(ZDRNode* node, ZDRScene* scene);
+
+void ZDRNodeSetFlag(ZDRNode* node, ZDRNodeFlag flag, bool on);
+void ZDRNodeFreeLevelOfDetailTable(ZDRNode* node);
+
+// Words of the class record.
+void ZDRNodeSetValue(HBObject* node, void* address, const void* bytes, int64_t length);
+bool ZDRNodeGetBoundingBox(
+    HBObject* node, bool recursive, ZDRVector3* minimum, ZDRVector3* maximum);
+bool ZDRNodeGetBoundingSphere(HBObject* node, bool recursive, ZDRSphere* sphere);
+void ZDRNodeSetSceneID(HBObject* node, uint64_t sceneID);
+HBObject* ZDRNodeSearchByID(HBObject* node, HBObject* identifier);
+bool ZDRNodeInitWithPropertyList(
+    HBObject* node, HBObject* list, HBDictionary* options, HBRef<HBError>* error);
+HBRef<HBObject> ZDRNodeCopyPropertyList(
+    HBObject* node, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error);
+bool ZDRNodeFinalizeDeserialization(
+    HBObject* node, ZDRLibrary* library, HBObject* list, HBRef<HBError>* error);
+void ZDRNodeFillLibraryForSerialization(HBObject* node, ZDRLibrary* library, HBDictionary* options);

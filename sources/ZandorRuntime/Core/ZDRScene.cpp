@@ -1,0 +1,370 @@
+#include "ZandorRuntime/Core/ZDRScene.h"
+
+#include "Host/Base/HBFormat.h"
+#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
+#include "ZandorRuntime/Core/ZDREffectSlot.h"
+#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRNotificationCenter.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
+#include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
+#include "ZandorRuntime/Engine/ZDREnginePipeline.h"
+#include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
+
+#include <thread>
+
+// The registry
+
+namespace {
+
+struct RegisteredScene {
+    ZDRScene* scene = nullptr; // not retained
+    std::thread::id finalizer; // the thread that destroys the scene, once it has begun
+};
+
+using SceneRegistry = HBTable<uint64_t, RegisteredScene>;
+
+} // namespace
+
+static constinit HBMutex registryMutex{"scene registry"}; // guards all below
+static constinit uint64_t nextSceneID = 1;
+
+static SceneRegistry& ZDRSceneRegistryGetSharedInstance()
+{
+    static SceneRegistry* registry = new SceneRegistry;
+    return *registry;
+}
+
+HBRef<ZDRScene> ZDRSceneGetSceneWithSceneID(uint64_t sceneID)
+{
+    if (!sceneID)
+        return nullptr;
+    std::lock_guard lock(registryMutex);
+    RegisteredScene* entry = ZDRSceneRegistryGetSharedInstance().find(sceneID);
+    if (!entry)
+        return nullptr;
+    if (entry->scene->tryRetain())
+        return HBRef<ZDRScene>::adopt(entry->scene);
+    return entry->finalizer == std::this_thread::get_id() ? entry->scene : nullptr;
+}
+
+// Creation and destruction
+
+static void initialize(HBObject* object)
+{
+    auto scene = static_cast<ZDRScene*>(object);
+    {
+        std::lock_guard lock(registryMutex);
+        scene->sceneID = nextSceneID++;
+    }
+    scene->animationManager = ZDRAnimationManagerCreate();
+    scene->constraintManager = ZDRConstraintManagerCreate(scene);
+    scene->modelValueStorage = ZDRModelValueStorageCreate();
+    scene->enginePipeline = ZDREnginePipelineCreate();
+    ZDREnginePipelineStartObserving(scene->enginePipeline);
+    ZDRAnimationManagerSetModelValueStorage(scene->animationManager, scene->modelValueStorage);
+
+    std::lock_guard lock(registryMutex);
+    ZDRSceneRegistryGetSharedInstance().set(scene->sceneID, {scene, {}});
+}
+
+static void finalize(HBObject* object)
+{
+    auto scene = static_cast<ZDRScene*>(object);
+    {
+        std::lock_guard lock(registryMutex);
+        ZDRSceneRegistryGetSharedInstance()[scene->sceneID].finalizer = std::this_thread::get_id();
+    }
+    // Its nodes may live on. While they leave they still find the scene and its services.
+    if (scene->rootNode && ZDRGetSceneID(scene->rootNode) == ZDRGetSceneID(scene))
+        ZDRSetSceneID(scene->rootNode, 0);
+    if (scene->constraintManager)
+        scene->constraintManager->scene = nullptr;
+    {
+        std::lock_guard lock(registryMutex);
+        ZDRSceneRegistryGetSharedInstance().remove(ZDRGetSceneID(scene));
+    }
+    scene->rootNode = nullptr;
+    scene->animationManager = nullptr;
+    ZDREntityHBFinalize(scene);
+}
+
+static HBRef<HBArray> copyInstanceVariables(HBObject* object)
+{
+    auto scene = static_cast<ZDRScene*>(object);
+    return ZDRInstanceVariablesCreate({
+        {"root"_hb, kZDRBaseTypePtr, &scene->rootNode, kZDRTypeSemanticObjectSlot},
+        {"startTime"_hb, kZDRBaseTypeDouble, &scene->startTime},
+        {"endTime"_hb, kZDRBaseTypeDouble, &scene->endTime},
+        {"frameRate"_hb, kZDRBaseTypeHGFloat, &scene->frameRate},
+        {"playbackSpeed"_hb, kZDRBaseTypeHGFloat, &scene->playbackSpeed},
+        {"attributes"_hb, kZDRBaseTypePtr, &scene->attributes, kZDRTypeSemanticObjectSlot},
+        {"upAxis"_hb, kZDRBaseTypeVector3, &scene->upAxis},
+        {"unit"_hb, kZDRBaseTypeFloat, &scene->unit},
+        {"animationManager"_hb, kZDRBaseTypePtr, &scene->animationManager,
+            kZDRTypeSemanticObjectSlot},
+        {"background"_hb, kZDRBaseTypePtr, &scene->background, kZDRTypeSemanticObjectSlot},
+        {"sceneID"_hb, kZDRBaseTypeInt, &scene->sceneID},
+    });
+}
+
+static void setSceneID(HBObject*, uint64_t) { } // a scene keeps its own
+
+static HBObject* searchByID(HBObject* object, HBObject* identifier)
+{
+    auto scene = static_cast<ZDRScene*>(object);
+    return ZDREqual(scene->identifier, identifier) ? scene
+                                                   : ZDRSearchByID(scene->rootNode, identifier);
+}
+
+static constexpr ZDRProtocolWords protocols{
+    .copyInstanceVariables = copyInstanceVariables,
+    .setSceneID = setSceneID,
+    .searchByID = searchByID,
+    .initWithPropertyList = ZDRSceneInitWithPropertyList,
+    .copyPropertyList = ZDRSceneCopyPropertyList,
+    .finalizeDeserialization = ZDRSceneFinalizeDeserialization,
+    .fillLibraryForSerialization = ZDRSceneFillLibraryForSerialization,
+};
+
+constinit HBClass kZDRSceneContextClass{
+    .name = "ZDRScene",
+    .base = &kZDREntityContextClass,
+    .create = HBCreateInstance<ZDRScene>,
+    .init = initialize,
+    .finalize = finalize,
+    .protocols = &protocols,
+};
+
+uint32_t ZDRSceneGetTypeID()
+{
+    return ZDRTypeRegister(kZDRSceneContextClass);
+}
+
+HBRef<ZDRScene> ZDRSceneCreate()
+{
+    return HBCreate<ZDRScene>();
+}
+
+void ZDRSceneWillDie(ZDRScene*) { }
+
+void ZDRSceneLock(ZDRScene* scene)
+{
+    scene->mutex.lock();
+}
+
+void ZDRSceneUnlock(ZDRScene* scene)
+{
+    scene->mutex.unlock();
+}
+
+// The tree
+
+ZDRNode* ZDRSceneGetRootNode(const ZDRScene* scene)
+{
+    return scene->rootNode;
+}
+
+void ZDRSceneSetRootNode(ZDRScene* scene, ZDRNode* node)
+{
+    if (scene->rootNode == node)
+        return;
+    HBRef<ZDRNode> old = std::exchange(scene->rootNode, node);
+    // The old nodes give their renderer elements back before the store is emptied.
+    if (old && ZDRGetSceneID(old) == ZDRGetSceneID(scene))
+        ZDRSetSceneID(old, 0);
+    else if (old)
+        ZDRLogWarn("ZDRSceneSetRootNode - old root node seems to be already connected to another "
+                   "scene");
+    ZDREnginePipelineReset(scene->enginePipeline);
+    if (node)
+        ZDRSetSceneID(node, ZDRGetSceneID(scene));
+}
+
+// Properties
+
+double ZDRSceneGetStartTime(const ZDRScene* scene)
+{
+    return scene->startTime;
+}
+
+void ZDRSceneSetStartTime(ZDRScene* scene, double seconds)
+{
+    scene->startTime = seconds;
+}
+
+double ZDRSceneGetEndTime(const ZDRScene* scene)
+{
+    return scene->endTime;
+}
+
+void ZDRSceneSetEndTime(ZDRScene* scene, double seconds)
+{
+    scene->endTime = seconds;
+}
+
+double ZDRSceneGetDuration(const ZDRScene* scene)
+{
+    return scene->endTime - scene->startTime;
+}
+
+double ZDRSceneGetFrameRate(const ZDRScene* scene)
+{
+    return scene->frameRate;
+}
+
+void ZDRSceneSetFrameRate(ZDRScene* scene, double framesPerSecond)
+{
+    scene->frameRate = framesPerSecond;
+}
+
+double ZDRSceneGetPlaybackSpeed(const ZDRScene* scene)
+{
+    return scene->playbackSpeed;
+}
+
+void ZDRSceneSetPlaybackSpeed(ZDRScene* scene, double speed)
+{
+    scene->playbackSpeed = speed;
+}
+
+float ZDRSceneGetUnit(const ZDRScene* scene)
+{
+    return scene->unit;
+}
+
+void ZDRSceneSetUnit(ZDRScene* scene, float unit)
+{
+    scene->unit = unit;
+}
+
+void ZDRSceneGetUpAxis(const ZDRScene* scene, ZDRVector3* axis)
+{
+    *axis = scene->upAxis;
+}
+
+void ZDRSceneSetUpAxis(ZDRScene* scene, const ZDRVector3& axis)
+{
+    scene->upAxis = axis;
+}
+
+HBObject* ZDRSceneGetAttribute(const ZDRScene* scene, const HBString* key)
+{
+    return ZDREntityGetAttribute(scene, key);
+}
+
+void ZDRSceneSetAttribute(ZDRScene* scene, HBString* key, HBObject* value)
+{
+    ZDREntitySetAttribute(scene, key, value);
+}
+
+bool ZDRSceneHasAttribute(const ZDRScene* scene, const HBString* key)
+{
+    return ZDREntityHasAttribute(scene, key);
+}
+
+ZDREffectSlot* ZDRSceneGetBackgroundMap(ZDRScene* scene, bool create)
+{
+    if (!scene->background && create)
+        scene->background = ZDREffectSlotCreate(scene, kZDREffectSlotBackground);
+    return scene->background;
+}
+
+// Services
+
+ZDRAnimationManager* ZDRSceneGetAnimationManager(const ZDRScene* scene)
+{
+    return scene->animationManager;
+}
+
+void ZDRSceneSetAnimationManager(ZDRScene* scene, ZDRAnimationManager* manager)
+{
+    scene->animationManager = manager;
+    if (manager)
+        ZDRAnimationManagerSetModelValueStorage(manager, scene->modelValueStorage);
+}
+
+ZDRConstraintManager* ZDRSceneGetControllerManager(const ZDRScene* scene)
+{
+    return scene->constraintManager;
+}
+
+ZDRModelValueStorage* ZDRSceneGetModelValueStorage(const ZDRScene* scene)
+{
+    return scene->modelValueStorage;
+}
+
+ZDRFXDeformerManager* ZDRSceneGetFXDeformerManager(ZDRScene* scene)
+{
+    if (!scene->deformerManager)
+        scene->deformerManager = ZDRFXDeformerManagerCreate();
+    return scene->deformerManager;
+}
+
+void ZDRSceneSetFXDeformerManager(ZDRScene* scene, ZDRFXDeformerManager* manager)
+{
+    scene->deformerManager = manager;
+}
+
+ZDREnginePipeline* ZDRSceneGetEnginePipeline(const ZDRScene* scene)
+{
+    return scene->enginePipeline;
+}
+
+HBSet* ZDRSceneGetRegisteredNodeFilters(const ZDRScene* scene)
+{
+    return scene->filteredNodes;
+}
+
+void ZDRScenePostPipelineEvent(
+    ZDRScene* scene, ZDRPipelineEvent event, HBObject* object, HBString* key)
+{
+    if (!scene)
+        return;
+    ZDREngineNotificationQueueEnqueueEvent(
+        ZDREnginePipelineGetNotificationQueue(scene->enginePipeline), event, object, key);
+}
+
+// What nodes tell
+
+static void setConstraints(ZDRScene* scene, ZDRNode* node, HBArray* constraints)
+{
+    auto key = HBStringCreateWithFormat("nodeConstraints-%p", static_cast<void*>(node));
+    ZDRConstraintManagerSetConstraintsForKey(scene->constraintManager, constraints, node, key);
+}
+
+static void setIsFiltered(ZDRScene* scene, ZDRNode* node, bool filtered)
+{
+    if (filtered) {
+        if (!scene->filteredNodes)
+            scene->filteredNodes = HBMutableSetCreate();
+        scene->filteredNodes->add(node);
+    } else if (scene->filteredNodes) {
+        scene->filteredNodes->remove(node);
+        if (!scene->filteredNodes->count())
+            scene->filteredNodes = nullptr;
+    }
+    ZDRNotificationCenterPostNotification(ZDRNotificationCenterGetSharedInstance(),
+        kZDRNotificationEngineContextInvalidatePasses, scene);
+}
+
+void ZDRSceneRegisterNodeConstrains(ZDRScene* scene, ZDRNode* node)
+{
+    setConstraints(scene, node, ZDRNodeGetConstraints(node));
+}
+
+void ZDRSceneRegisterNodeFilters(ZDRScene* scene, ZDRNode* node)
+{
+    setIsFiltered(scene, node, ZDRNodeGetFilters(node) != nullptr);
+}
+
+void ZDRSceneNodeWillBeRemoved(ZDRScene* scene, ZDRNode* node)
+{
+    ZDREnginePipelineRemoveNodeFromRendering(scene->enginePipeline, node);
+    if (ZDRNodeGetConstraints(node))
+        setConstraints(scene, node, nullptr);
+    if (ZDRNodeGetFilters(node))
+        setIsFiltered(scene, node, false);
+}

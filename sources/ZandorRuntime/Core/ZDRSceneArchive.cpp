@@ -1,0 +1,193 @@
+// Scenes in archives. The nodes are entries of their own; the scene holds the shape of the tree.
+
+#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Core/ZDRLibrary.h"
+#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
+#include "ZandorRuntime/Foundation/ZDRError.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
+
+// No property list holds more.
+static constexpr int kMaximumDepth = 1024;
+
+static bool failAsMalformed(HBRef<HBError>* error)
+{
+    if (error)
+        *error = ZDRSceneSourceCreateMalformedDocumentError(false);
+    return false;
+}
+
+// Writing
+
+static HBRef<HBDictionary> copySerializedHierarchy(ZDRNode* node, ZDRLibrary* library)
+{
+    auto entryID = int32_t(ZDRLibraryGetEntryID(library, node));
+    if (!entryID)
+        ZDRLogErr("ZDRSceneRef _copySerializedHierarchy: lib entry not found");
+    auto list = HBMutableDictionaryCreate();
+    list->set("nodeID"_hb, HBNumberCreate(entryID));
+    if (ZDRNodeHasChildren(node)) {
+        auto children = HBMutableArrayCreate();
+        ZDRNodeApplyChildren(node,
+            [&](ZDRNode* child) { children->append(copySerializedHierarchy(child, library)); });
+        list->set("childs"_hb, children);
+    }
+    return list;
+}
+
+HBRef<HBObject> ZDRSceneCopyPropertyList(
+    HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error)
+{
+    auto scene = static_cast<ZDRScene*>(object);
+    auto list = ZDREntityCopyPropertyList(scene, library, options);
+    if (scene->animationManager) {
+        list->set(
+            "animations"_hb, ZDRCopyPropertyList(scene->animationManager, library, options, error));
+    }
+    list->set("startTime"_hb, HBNumberCreate(scene->startTime));
+    list->set("endTime"_hb, HBNumberCreate(scene->endTime));
+    list->set("frameRate"_hb, HBNumberCreate(float(scene->frameRate)));
+    list->set("upAxis"_hb, ZDRVector3CopyPropertyList(&scene->upAxis));
+    list->set("unit"_hb, HBNumberCreate(scene->unit));
+    if (scene->rootNode)
+        list->set("nodeTree"_hb, copySerializedHierarchy(scene->rootNode, library));
+    return list;
+}
+
+void ZDRSceneFillLibraryForSerialization(
+    HBObject* object, ZDRLibrary* library, HBDictionary* options)
+{
+    auto scene = static_cast<ZDRScene*>(object);
+    if (scene->rootNode) {
+        ZDRLibraryAddEntry(library, scene->rootNode);
+        ZDRFillLibraryForSerialization(scene->rootNode, library, options);
+    }
+    if (scene->animationManager)
+        ZDRFillLibraryForSerialization(scene->animationManager, library, options);
+}
+
+// Reading
+
+bool ZDRSceneInitWithPropertyList(
+    HBObject* object, HBObject* value, HBDictionary* options, HBRef<HBError>* error)
+{
+    auto scene = static_cast<ZDRScene*>(object);
+    auto list = HBCast<HBDictionary>(value);
+    if (!list)
+        return false;
+    ZDREntityInitWithPropertyList(scene, list);
+    HBNumberGet(list->get("startTime"_hb), &scene->startTime);
+    HBNumberGet(list->get("endTime"_hb), &scene->endTime);
+    float frameRate;
+    if (HBNumberGet(list->get("frameRate"_hb), &frameRate))
+        scene->frameRate = frameRate;
+    HBNumberGet(list->get("unit"_hb), &scene->unit);
+    ZDRVector3 upAxis = scene->upAxis;
+    HBObject* archivedAxis = list->get("upAxis"_hb);
+    if (archivedAxis && ZDRVector3InitWithPropertyList(&upAxis, archivedAxis, options, nullptr))
+        scene->upAxis = upAxis;
+
+    HBObject* animations = list->get("animations"_hb);
+    if (animations && scene->animationManager
+        && !ZDRInitWithPropertyList(scene->animationManager, animations, options, error)) {
+        ZDRLogErr("Could not read the animations manager");
+        return false;
+    }
+    return true;
+}
+
+namespace {
+
+// Builds the tree from the entries of the library. A node that can't be had is left out with all
+// below it, and so is one that stands in the tree already: it would have two parents, or be its own
+// ancestor.
+class Hierarchy {
+public:
+    explicit Hierarchy(ZDRLibrary* library)
+        : library(library)
+    {
+    }
+
+    ZDRNode* build(const HBObject* value, int depth = 1)
+    {
+        auto list = HBCast<HBDictionary>(value);
+        ZDRNode* node = list && depth <= kMaximumDepth ? findNode(list) : nullptr;
+        if (!node || node->parent || !used.set(node, true)) {
+            complete = false;
+            return nullptr;
+        }
+        auto children = list->get<HBArray>("childs"_hb);
+        ZDRNode* last = nullptr;
+        for (int64_t i = 0; children && i < children->count(); i++) {
+            ZDRNode* child = build(children->at(i), depth + 1);
+            if (!child)
+                continue;
+            ZDRNodeInsertChildNodeAfterChild(node, child, last);
+            last = child;
+        }
+        return node;
+    }
+
+    bool complete = true;
+
+private:
+    ZDRNode* findNode(const HBDictionary* list)
+    {
+        HBObject* archivedID = list->get("nodeID"_hb);
+        int32_t number;
+        if (!HBNumberGet(archivedID, &number)) {
+            ZDRLogErr("_deserializeHierarchy: no nodeID specified!\n");
+            return nullptr;
+        }
+        int64_t entryID = ZDRLibraryGetRemappedID(library, number, ZDRNodeGetTypeID());
+        if (!entryID) {
+            ZDRLogErr("Library could not remap the ID %@", archivedID);
+            return nullptr;
+        }
+        auto node = HBCast<ZDRNode>(ZDRLibraryGetEntry(library, ZDRNodeGetTypeID(), entryID));
+        if (!node) {
+            ZDRLogErr("_deserializeHierarchy: could not find the specified node in the library\n");
+        }
+        return node;
+    }
+
+    ZDRLibrary* library;
+    HBTable<ZDRNode*, bool> used;
+};
+
+} // namespace
+
+static bool buildNodeTree(
+    ZDRScene* scene, ZDRLibrary* library, const HBObject* tree, HBRef<HBError>* error)
+{
+    Hierarchy hierarchy(library);
+    ZDRNode* root = hierarchy.build(tree);
+    if (!hierarchy.complete)
+        ZDRLogWarn("Some nodes failed to be deserialized");
+    if (root) {
+        ZDRSceneSetRootNode(scene, root);
+    } else if (!scene->rootNode) {
+        ZDRLogErr("... and we do not even have a root node, so bailing out");
+        return failAsMalformed(error);
+    }
+    return true;
+}
+
+bool ZDRSceneFinalizeDeserialization(
+    HBObject* object, ZDRLibrary* library, HBObject* value, HBRef<HBError>* error)
+{
+    auto scene = static_cast<ZDRScene*>(object);
+    auto list = HBCast<HBDictionary>(value);
+    HBObject* tree = list ? list->get("nodeTree"_hb) : nullptr;
+    if (tree && !buildNodeTree(scene, library, tree, error))
+        return false;
+
+    HBObject* animations = list ? list->get("animations"_hb) : nullptr;
+    if (animations && scene->animationManager
+        && !ZDRFinalizeDeserialization(scene->animationManager, library, animations, error)) {
+        ZDRLogErr("Scene deserialization : cannot finalize the deserialization of the animation "
+                  "manager");
+        return failAsMalformed(error);
+    }
+    return true;
+}

@@ -1,0 +1,735 @@
+#include "ZandorRuntime/Core/ZDRTransforms.h"
+
+#include "Host/Base/HBPool.h"
+#include "ZandorRuntime/Foundation/ZDRError.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Math/ZDRAABB.h"
+#include "ZandorRuntime/Math/ZDRFrustum.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+constinit HBPool kZDRTransformsPool;
+
+static constexpr uint16_t kRotationForms =
+    kZDRTransformsQuaternionValid | kZDRTransformsAxisAngleValid | kZDRTransformsEulerValid;
+static constexpr uint16_t kDecomposedForms = kZDRTransformsScaleValid | kRotationForms;
+// What holds no longer, whatever has changed.
+static constexpr uint16_t kDerivedAnswers =
+    kZDRTransformsEffectiveMatrixValid | kZDRTransformsIdentityValid;
+
+static void tellObserver(ZDRTransforms* transforms)
+{
+    if (transforms->observer)
+        ZDRValueDidChange(transforms->observer, transforms);
+}
+
+static void setFlags(ZDRTransforms* transforms, uint16_t cleared, uint16_t set)
+{
+    transforms->flags = uint16_t((transforms->flags & ~(cleared | kDerivedAnswers)) | set);
+}
+
+// The forms, each brought up to date from one that is
+
+static void updateDecomposition(ZDRTransforms* t)
+{
+    if (!(t->flags & kZDRTransformsMatrixValid) || (t->flags & kZDRTransformsScaleValid))
+        return;
+    t->quaternion = {0, 0, 0, 1};
+    t->scale = {1, 1, 1};
+    ZDRMatrix4x4GetAffineTransforms(t->matrix, nullptr, &t->quaternion, &t->scale);
+    t->flags = uint16_t(
+        (t->flags & ~kDecomposedForms) | kZDRTransformsScaleValid | kZDRTransformsQuaternionValid);
+}
+
+static void updateQuaternion(ZDRTransforms* t)
+{
+    if (t->flags & kZDRTransformsQuaternionValid)
+        return;
+    updateDecomposition(t);
+    if (t->flags & kZDRTransformsQuaternionValid)
+        return;
+    if (t->flags & kZDRTransformsEulerValid) {
+        ZDRQuaternionMakeEuler(&t->quaternion, t->euler.x, t->euler.y, t->euler.z);
+    } else if (t->flags & kZDRTransformsAxisAngleValid) {
+        ZDRQuaternionMakeAxisAngle(&t->quaternion, t->axisAngle);
+    } else {
+        ZDRLogErr("_updateQuaternionRotationIfNeeded: inconsistent transform");
+        return;
+    }
+    t->flags |= kZDRTransformsQuaternionValid;
+}
+
+static void updateAxisAngle(ZDRTransforms* t)
+{
+    if (t->flags & kZDRTransformsAxisAngleValid)
+        return;
+    updateQuaternion(t);
+    ZDRQuaternionGetAxisAngle(t->quaternion, &t->axisAngle);
+    t->flags |= kZDRTransformsAxisAngleValid;
+}
+
+static void updateEuler(ZDRTransforms* t)
+{
+    if (t->flags & kZDRTransformsEulerValid)
+        return;
+    updateQuaternion(t);
+    ZDRQuaternionGetEuler(t->quaternion, &t->euler);
+    t->flags |= kZDRTransformsEulerValid;
+}
+
+// Writes the rotation and the scale; the position is there already.
+static void updateMatrix(ZDRTransforms* t)
+{
+    if (t->flags & kZDRTransformsMatrixValid)
+        return;
+    updateQuaternion(t);
+    auto [x, y, z, w] = t->quaternion;
+    auto [sx, sy, sz] = t->scale;
+    double* m = t->matrix.m;
+    m[0] = sx * (1 - 2 * (y * y + z * z));
+    m[1] = 2 * sx * (x * y + w * z);
+    m[2] = 2 * sx * (x * z - w * y);
+    m[3] = 0;
+    m[4] = 2 * sy * (x * y - w * z);
+    m[5] = sy * (1 - 2 * (x * x + z * z));
+    m[6] = 2 * sy * (y * z + w * x);
+    m[7] = 0;
+    m[8] = 2 * sz * (x * z + w * y);
+    m[9] = 2 * sz * (y * z - w * x);
+    m[10] = sz * (1 - 2 * (x * x + y * y));
+    m[11] = 0;
+    m[15] = 1;
+    t->flags |= kZDRTransformsMatrixValid;
+}
+
+static void updateEffectiveMatrix(ZDRTransforms* t)
+{
+    updateMatrix(t);
+    if (t->flags & kZDRTransformsEffectiveMatrixValid)
+        return;
+    ZDRMatrix4x4 inverse = kZDRMatrix4x4Identity; // holds for a pivot without one
+    ZDRMatrix4x4Invert(ZDRTransformsGetTransformMatrix(t->pivot->transforms), &inverse);
+    ZDRMatrix4x4Mult(inverse, t->matrix, &t->pivot->effectiveMatrix);
+    t->flags |= kZDRTransformsEffectiveMatrixValid;
+}
+
+// Creation and copies
+
+uint32_t ZDRTransformsGetTypeID()
+{
+    return ZDRTypeRegister(kZDRTransformsContextClass);
+}
+
+HBRef<ZDRTransforms> ZDRTransformsCreate()
+{
+    return HBCreate<ZDRTransforms>();
+}
+
+HBRef<ZDRTransforms> ZDRTransformsCreateCopy(const ZDRTransforms* transforms)
+{
+    auto copy = ZDRTransformsCreate();
+    ZDRTransformsCopy(transforms, copy);
+    return copy;
+}
+
+static void disownPivot(ZDRTransforms* transforms)
+{
+    if (transforms->pivot && transforms->pivot->transforms->observer == transforms)
+        transforms->pivot->transforms->observer = nullptr;
+}
+
+// Without telling the observer.
+static void replacePivot(ZDRTransforms* transforms, HBRef<ZDRTransforms> pivot)
+{
+    disownPivot(transforms);
+    if (pivot) {
+        pivot->observer = transforms;
+        transforms->pivot =
+            std::make_unique<ZDRTransforms::Pivot>(std::move(pivot), kZDRMatrix4x4Identity);
+    } else {
+        transforms->pivot = nullptr;
+    }
+    setFlags(transforms, 0, 0);
+}
+
+void ZDRTransformsCopy(const ZDRTransforms* source, ZDRTransforms* destination)
+{
+    static constexpr uint16_t copied =
+        kZDRTransformsMatrixValid | kDecomposedForms | kZDRTransformsNotAnimatable;
+    setFlags(destination, copied, source->flags & copied);
+    destination->matrix = source->matrix;
+    destination->scale = source->scale;
+    destination->quaternion = source->quaternion;
+    destination->axisAngle = source->axisAngle;
+    destination->euler = source->euler;
+    replacePivot(
+        destination, source->pivot ? ZDRTransformsCreateCopy(source->pivot->transforms) : nullptr);
+}
+
+static void finalize(HBObject* object)
+{
+    disownPivot(static_cast<ZDRTransforms*>(object));
+}
+
+// Setters
+
+void ZDRTransformsResetToIdentity(ZDRTransforms* transforms)
+{
+    replacePivot(transforms, nullptr);
+    transforms->matrix = kZDRMatrix4x4Identity;
+    transforms->scale = {1, 1, 1};
+    transforms->quaternion = {0, 0, 0, 1};
+    setFlags(transforms, kDecomposedForms,
+        kZDRTransformsMatrixValid | kZDRTransformsScaleValid | kZDRTransformsQuaternionValid
+            | kZDRTransformsIdentity | kZDRTransformsIdentityValid);
+    tellObserver(transforms);
+}
+
+static void setPosition(ZDRTransforms* transforms, const ZDRVector3& position)
+{
+    transforms->matrix.m[12] = position.x;
+    transforms->matrix.m[13] = position.y;
+    transforms->matrix.m[14] = position.z;
+}
+
+void ZDRTransformsMakeWithAffineTransforms(ZDRTransforms* transforms, const ZDRVector3& position,
+    const ZDRQuaternion& quaternion, const ZDRVector3& scale)
+{
+    setPosition(transforms, position);
+    transforms->quaternion = quaternion;
+    transforms->scale = scale;
+    setFlags(transforms, kZDRTransformsMatrixValid | kDecomposedForms,
+        kZDRTransformsScaleValid | kZDRTransformsQuaternionValid);
+    tellObserver(transforms);
+}
+
+void ZDRTransformsSetTransformMatrix(ZDRTransforms* transforms, const ZDRMatrix4x4& matrix)
+{
+    transforms->matrix = matrix;
+    setFlags(transforms, kDecomposedForms, kZDRTransformsMatrixValid);
+    tellObserver(transforms);
+}
+
+void ZDRTransformsSetPosition(ZDRTransforms* transforms, const ZDRVector3& position)
+{
+    setPosition(transforms, position);
+    setFlags(transforms, 0, 0);
+    tellObserver(transforms);
+}
+
+void ZDRTransformsSetScale(ZDRTransforms* transforms, const ZDRVector3& scale)
+{
+    updateDecomposition(transforms);
+    transforms->scale = scale;
+    setFlags(transforms, kZDRTransformsMatrixValid, 0);
+    tellObserver(transforms);
+}
+
+// One form of the rotation has been written after the decomposition was up to date.
+static void rotationDidChange(ZDRTransforms* transforms, uint16_t validForm)
+{
+    setFlags(transforms, kZDRTransformsMatrixValid | kRotationForms, validForm);
+    tellObserver(transforms);
+}
+
+void ZDRTransformsSetQuaternionRotation(ZDRTransforms* transforms, const ZDRQuaternion& rotation)
+{
+    updateDecomposition(transforms);
+    transforms->quaternion = rotation;
+    rotationDidChange(transforms, kZDRTransformsQuaternionValid);
+}
+
+void ZDRTransformsSetAxisAngleRotation(ZDRTransforms* transforms, const ZDRVector4& rotation)
+{
+    updateDecomposition(transforms);
+    transforms->axisAngle = rotation;
+    rotationDidChange(transforms, kZDRTransformsAxisAngleValid);
+}
+
+void ZDRTransformsSetEulerRotation(ZDRTransforms* transforms, const ZDRVector3& angles)
+{
+    updateDecomposition(transforms);
+    transforms->euler = angles;
+    rotationDidChange(transforms, kZDRTransformsEulerValid);
+}
+
+// Getters
+
+const ZDRMatrix4x4& ZDRTransformsGetTransformMatrix(ZDRTransforms* transforms)
+{
+    updateMatrix(transforms);
+    return transforms->matrix;
+}
+
+const ZDRMatrix4x4& ZDRTransformsGetMatrix(ZDRTransforms* transforms)
+{
+    if (!transforms->pivot)
+        return ZDRTransformsGetTransformMatrix(transforms);
+    updateEffectiveMatrix(transforms);
+    return transforms->pivot->effectiveMatrix;
+}
+
+void ZDRTransformsGetPosition(const ZDRTransforms* transforms, ZDRVector3* position)
+{
+    ZDRMatrix4x4GetTranslation(transforms->matrix, position);
+}
+
+const ZDRVector3& ZDRTransformsGetScale(ZDRTransforms* transforms)
+{
+    updateDecomposition(transforms);
+    return transforms->scale;
+}
+
+const ZDRQuaternion& ZDRTransformsGetQuaternionRotation(ZDRTransforms* transforms)
+{
+    updateQuaternion(transforms);
+    return transforms->quaternion;
+}
+
+const ZDRVector4& ZDRTransformsGetAxisAngleRotation(ZDRTransforms* transforms)
+{
+    updateAxisAngle(transforms);
+    return transforms->axisAngle;
+}
+
+const ZDRVector3& ZDRTransformsGetEulerRotation(ZDRTransforms* transforms)
+{
+    updateEuler(transforms);
+    return transforms->euler;
+}
+
+bool ZDRTransformsIsIdentity(ZDRTransforms* transforms)
+{
+    if (!(transforms->flags & kZDRTransformsIdentityValid)) {
+        bool identity = ZDRMatrix4x4IsIdentity(ZDRTransformsGetMatrix(transforms));
+        transforms->flags = uint16_t((transforms->flags & ~kZDRTransformsIdentity)
+            | (identity ? kZDRTransformsIdentity : 0) | kZDRTransformsIdentityValid);
+    }
+    return transforms->flags & kZDRTransformsIdentity;
+}
+
+// The pivot
+
+bool ZDRTransformsHasPivot(const ZDRTransforms* transforms)
+{
+    return transforms->pivot != nullptr;
+}
+
+void ZDRTransformsSetPivot(ZDRTransforms* transforms, ZDRTransforms* pivot)
+{
+    replacePivot(transforms, pivot);
+    tellObserver(transforms);
+}
+
+void ZDRTransformsResetPivot(ZDRTransforms* transforms)
+{
+    replacePivot(transforms, nullptr);
+    updateDecomposition(transforms);
+    setFlags(transforms, kZDRTransformsMatrixValid, 0);
+    tellObserver(transforms);
+}
+
+ZDRTransforms* ZDRTransformsSetupPivotIfNeeded(ZDRTransforms* transforms)
+{
+    if (!transforms->pivot)
+        replacePivot(transforms, ZDRTransformsCreate());
+    return transforms->pivot->transforms;
+}
+
+void ZDRTransformsSetPivotMatrix(ZDRTransforms* transforms, const ZDRMatrix4x4& matrix)
+{
+    ZDRTransformsSetTransformMatrix(ZDRTransformsSetupPivotIfNeeded(transforms), matrix);
+}
+
+void ZDRTransformsSetPivotPosition(ZDRTransforms* transforms, const ZDRVector3& position)
+{
+    ZDRTransformsSetPosition(ZDRTransformsSetupPivotIfNeeded(transforms), position);
+}
+
+void ZDRTransformsSetPivotQuaternionRotation(
+    ZDRTransforms* transforms, const ZDRQuaternion& rotation)
+{
+    ZDRTransformsSetQuaternionRotation(ZDRTransformsSetupPivotIfNeeded(transforms), rotation);
+}
+
+void ZDRTransformsSetPivotScale(ZDRTransforms* transforms, const ZDRVector3& scale)
+{
+    ZDRTransformsSetScale(ZDRTransformsSetupPivotIfNeeded(transforms), scale);
+}
+
+const ZDRMatrix4x4* ZDRTransformsGetPivotMatrix(ZDRTransforms* transforms)
+{
+    return transforms->pivot ? &ZDRTransformsGetTransformMatrix(transforms->pivot->transforms)
+                             : nullptr;
+}
+
+void ZDRTransformsGetPivotPosition(ZDRVector3* position, const ZDRTransforms* transforms)
+{
+    *position = {};
+    if (transforms->pivot)
+        ZDRTransformsGetPosition(transforms->pivot->transforms, position);
+}
+
+const ZDRVector3* ZDRTransformsGetPivotScale(ZDRTransforms* transforms)
+{
+    return transforms->pivot ? &ZDRTransformsGetScale(transforms->pivot->transforms) : nullptr;
+}
+
+bool ZDRTransformsPivotIsIdentity(ZDRTransforms* transforms)
+{
+    return !transforms->pivot || ZDRTransformsIsIdentity(transforms->pivot->transforms);
+}
+
+void ZDRTransformsSetParent(ZDRTransforms* transforms, HBObject* observer)
+{
+    transforms->observer = observer;
+}
+
+HBObject* ZDRTransformsGetParent(const ZDRTransforms* transforms)
+{
+    return transforms->observer;
+}
+
+void ZDRTransformsSetSourceIsNotAnimatable(ZDRTransforms* transforms, bool flag)
+{
+    transforms->flags = uint16_t((transforms->flags & ~kZDRTransformsNotAnimatable)
+        | (flag ? kZDRTransformsNotAnimatable : 0));
+}
+
+bool ZDRTransformsGetSourceIsNotAnimatable(const ZDRTransforms* transforms)
+{
+    return transforms->flags & kZDRTransformsNotAnimatable;
+}
+
+// Members by address
+
+template <class T> static bool contains(const T& member, const void* address)
+{
+    auto offset = static_cast<const char*>(address) - reinterpret_cast<const char*>(&member);
+    return offset >= 0 && size_t(offset) < sizeof(T);
+}
+
+double* ZDRTransformGetPositionVirtualAddress(ZDRTransforms* transforms, int index)
+{
+    return &transforms->matrix.m[12 + index];
+}
+
+int ZDRTransformGetIndexOfPositionVirtualAddress(
+    const ZDRTransforms* transforms, const void* address)
+{
+    for (int i = 0; i < 3; i++) {
+        if (address == &transforms->matrix.m[12 + i])
+            return i;
+    }
+    return -1;
+}
+
+static ZDRTransforms* pivotAt(ZDRTransforms* transforms, const void* address)
+{
+    ZDRTransforms* pivot = transforms->pivot ? transforms->pivot->transforms.get() : nullptr;
+    return pivot && contains(*pivot, address) ? pivot : nullptr;
+}
+
+static void valueDidChange(HBObject* object, const void* address)
+{
+    auto t = static_cast<ZDRTransforms*>(object);
+    ZDRTransforms* pivot = pivotAt(t, address);
+    if (pivot && address != pivot) {
+        valueDidChange(pivot, address); // which comes back with the pivot itself
+        return;
+    }
+    if (pivot || ZDRTransformGetIndexOfPositionVirtualAddress(t, address) >= 0)
+        setFlags(t, 0, 0);
+    else if (contains(t->matrix, address))
+        setFlags(t, kDecomposedForms, kZDRTransformsMatrixValid);
+    else if (contains(t->axisAngle, address))
+        setFlags(t, kZDRTransformsMatrixValid | kRotationForms, kZDRTransformsAxisAngleValid);
+    else if (contains(t->quaternion, address))
+        setFlags(t, kZDRTransformsMatrixValid | kRotationForms, kZDRTransformsQuaternionValid);
+    else if (contains(t->euler, address))
+        setFlags(t, kZDRTransformsMatrixValid | kRotationForms, kZDRTransformsEulerValid);
+    else
+        setFlags(t, kZDRTransformsMatrixValid, 0);
+    tellObserver(t);
+}
+
+// A member may be written or read in part: the rest of it must be up to date.
+static void prepareMember(ZDRTransforms* t, const void* address)
+{
+    if (contains(t->matrix, address)) {
+        updateMatrix(t);
+        return;
+    }
+    updateDecomposition(t);
+    if (contains(t->axisAngle, address))
+        updateAxisAngle(t);
+    else if (contains(t->quaternion, address))
+        updateQuaternion(t);
+    else if (contains(t->euler, address))
+        updateEuler(t);
+}
+
+static void setValue(HBObject* object, void* address, const void* bytes, int64_t length)
+{
+    auto transforms = static_cast<ZDRTransforms*>(object);
+    ZDRTransforms* pivot = pivotAt(transforms, address);
+    prepareMember(pivot ? pivot : transforms, address);
+    std::memcpy(address, bytes, size_t(length));
+    valueDidChange(transforms, address);
+}
+
+static void getValue(HBObject* object, const void* address, void* bytes, int64_t length)
+{
+    auto transforms = static_cast<ZDRTransforms*>(object);
+    ZDRTransforms* pivot = pivotAt(transforms, address);
+    prepareMember(pivot ? pivot : transforms, address);
+    std::memcpy(bytes, address, size_t(length));
+}
+
+static int32_t getValueSharedGroup(HBObject* object, const void* address)
+{
+    auto t = static_cast<ZDRTransforms*>(object);
+    const void* begin = &t->matrix;
+    const void* end = &t->euler + 1;
+    return address >= begin && address < end;
+}
+
+static bool valuesAreLinked(HBObject* object, const void* a, const void* b)
+{
+    enum Member { None, Rows, Position, Scale, Rotation };
+    auto t = static_cast<ZDRTransforms*>(object);
+    auto memberAt = [t](const void* address) {
+        if (address >= &t->matrix && address < &t->matrix.m[12])
+            return Rows;
+        if (ZDRTransformGetIndexOfPositionVirtualAddress(t, address) >= 0)
+            return Position;
+        if (contains(t->scale, address))
+            return Scale;
+        bool rotation = contains(t->quaternion, address) || contains(t->axisAngle, address)
+            || contains(t->euler, address);
+        return rotation ? Rotation : None;
+    };
+    Member first = memberAt(a), second = memberAt(b);
+    return first == Rows || second == Rows || (first == second && first != None);
+}
+
+static HBRef<HBArray> copyInstanceVariables(HBObject* object)
+{
+    auto t = static_cast<ZDRTransforms*>(object);
+    auto own = ZDRInstanceVariablesCreate({
+        {"matrix"_hb, kZDRBaseTypeMatrix4x4, &t->matrix},
+        {"scale"_hb, kZDRBaseTypeVector3, &t->scale},
+        {"quaternion"_hb, kZDRBaseTypeVector4, &t->quaternion, kZDRTypeSemanticQuaternion},
+        {"axisAngle"_hb, kZDRBaseTypeVector4, &t->axisAngle, kZDRTypeSemanticAxisAngle},
+        {"euler"_hb, kZDRBaseTypeVector3, &t->euler},
+    });
+    if (!t->pivot)
+        return own;
+    auto pivot = ZDRInstanceVariablesCreate({
+        {"pivot"_hb, kZDRBaseTypePtr, t->pivot->transforms.get(), kZDRTypeSemanticObject},
+        {"pivot_combinedMatrix"_hb, kZDRBaseTypeMatrix4x4, &t->pivot->effectiveMatrix},
+    });
+    auto all = HBArrayCreateMutableCopy(own);
+    all->appendArray(pivot);
+    return all;
+}
+
+// Archives
+
+static HBRef<HBObject> copyPropertyList(
+    HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error)
+{
+    auto transforms = static_cast<ZDRTransforms*>(object);
+    auto list = HBMutableDictionaryCreate();
+    list->set(
+        "matrix4x4"_hb, ZDRMatrix4x4CopyPropertyList(&ZDRTransformsGetTransformMatrix(transforms)));
+    if (transforms->pivot) {
+        list->set(
+            "pivot"_hb, copyPropertyList(transforms->pivot->transforms, library, options, error));
+    }
+    return list;
+}
+
+namespace {
+
+// What the readers of a list share.
+struct Reading {
+    const HBDictionary* list;
+    HBDictionary* options;
+    HBRef<HBError>* error;
+
+    template <class T>
+    bool read(
+        HBString* key, T* value, bool (*init)(T*, HBObject*, HBDictionary*, HBRef<HBError>*)) const
+    {
+        return init(value, list->get(key), options, error);
+    }
+};
+
+} // namespace
+
+static bool readRotation(ZDRTransforms* t, const Reading& rotation)
+{
+    ZDRVector4 q{0, 0, 0, 1}, axisAngle;
+    ZDRVector3 euler;
+    ZDRMatrix4x4 matrix = kZDRMatrix4x4Identity;
+    if (rotation.list->contains("quaternion"_hb)) {
+        if (!rotation.read("quaternion"_hb, &q, ZDRVector4InitWithPropertyList)) {
+            ZDRLogErr("Could not read a quaternion");
+            return false;
+        }
+        t->quaternion = {q.x, q.y, q.z, q.w};
+        setFlags(t, kRotationForms, kZDRTransformsQuaternionValid);
+    } else if (rotation.list->contains("euler"_hb)) {
+        if (!rotation.read("euler"_hb, &euler, ZDRVector3InitWithPropertyList)) {
+            ZDRLogErr("Could not read Euler");
+            return false;
+        }
+        t->euler = euler;
+        setFlags(t, kRotationForms, kZDRTransformsEulerValid);
+    } else if (rotation.list->contains("axisAngle"_hb)) {
+        if (!rotation.read("axisAngle"_hb, &axisAngle, ZDRVector4InitWithPropertyList)) {
+            ZDRLogErr("Could not read the axis angle");
+            return false;
+        }
+        t->axisAngle = axisAngle;
+        setFlags(t, kRotationForms, kZDRTransformsAxisAngleValid);
+    } else if (rotation.list->contains("matrix4x4"_hb)) {
+        if (!rotation.read("matrix4x4"_hb, &matrix, ZDRMatrix4x4InitWithPropertyList)) {
+            ZDRLogErr("Could not read a matrix");
+            return false;
+        }
+        ZDRMatrix4x4GetRotation(matrix, &t->quaternion);
+        setFlags(t, kRotationForms, kZDRTransformsQuaternionValid);
+    } else {
+        ZDRLogErr(
+            "No data present to deserialize a rotation (serialized data : %@)", rotation.list);
+        return false;
+    }
+    return true;
+}
+
+static bool readDecomposition(ZDRTransforms* t, const Reading& reading)
+{
+    ZDRVector3 position, scale{1, 1, 1};
+    auto rotation = reading.list->get<HBDictionary>("rotation"_hb);
+    bool complete = reading.list->contains("position"_hb) && reading.list->contains("scale"_hb)
+        && rotation && reading.read("position"_hb, &position, ZDRVector3InitWithPropertyList)
+        && reading.read("scale"_hb, &scale, ZDRVector3InitWithPropertyList)
+        && readRotation(t, {rotation, reading.options, reading.error});
+    if (!complete) {
+        ZDRLogErr("Could not read a transform, position, scale and rotation have to be present "
+                  "(serializedData: %@)",
+            reading.list);
+        if (reading.error && !*reading.error)
+            *reading.error = ZDRSceneSourceCreateMalformedDocumentError(false);
+        return false;
+    }
+    setPosition(t, position);
+    t->scale = scale;
+    setFlags(t, kZDRTransformsMatrixValid, kZDRTransformsScaleValid);
+    return true;
+}
+
+static bool initWithPropertyList(
+    HBObject* object, HBObject* value, HBDictionary* options, HBRef<HBError>* error)
+{
+    auto transforms = static_cast<ZDRTransforms*>(object);
+    auto list = HBCast<HBDictionary>(value);
+    if (!list)
+        return false;
+    Reading reading{list, options, error};
+    if (list->contains("matrix4x4"_hb)) {
+        ZDRMatrix4x4 matrix = kZDRMatrix4x4Identity;
+        if (!reading.read("matrix4x4"_hb, &matrix, ZDRMatrix4x4InitWithPropertyList)) {
+            ZDRLogErr("Could not read a matrix (serializedData: %@)", list);
+            return false;
+        }
+        transforms->matrix = matrix;
+        setFlags(transforms, kDecomposedForms, kZDRTransformsMatrixValid);
+    } else if (!readDecomposition(transforms, reading)) {
+        return false;
+    }
+
+    if (HBObject* archivedPivot = list->get("pivot"_hb)) {
+        auto pivot = ZDRTransformsCreate();
+        if (!initWithPropertyList(pivot, archivedPivot, options, error)) {
+            ZDRLogErr("Could not read the pivot (serializedData: %@)", list);
+            return false;
+        }
+        replacePivot(transforms, pivot);
+    }
+    tellObserver(transforms);
+    return true;
+}
+
+static bool finalizeDeserialization(HBObject*, ZDRLibrary*, HBObject*, HBRef<HBError>*)
+{
+    return true;
+}
+
+static void fillLibraryForSerialization(HBObject*, ZDRLibrary*, HBDictionary*) { }
+
+static constexpr ZDRProtocolWords protocols{
+    .setValue = setValue,
+    .getValue = getValue,
+    .getValueSharedGroup = getValueSharedGroup,
+    .valuesAreLinked = valuesAreLinked,
+    .valueDidChange = valueDidChange,
+    .copyInstanceVariables = copyInstanceVariables,
+    .initWithPropertyList = initWithPropertyList,
+    .copyPropertyList = copyPropertyList,
+    .finalizeDeserialization = finalizeDeserialization,
+    .fillLibraryForSerialization = fillLibraryForSerialization,
+};
+
+constinit HBClass kZDRTransformsContextClass{
+    .name = "ZDRTransforms",
+    .create = HBCreateInstance<ZDRTransforms>,
+    .finalize = finalize,
+    .protocols = &protocols,
+};
+
+// Bounding volumes
+
+void ZDRTransformBoundingSphere(
+    const ZDRSphere& sphere, ZDRTransforms* transforms, ZDRSphere* result)
+{
+    auto [x, y, z] = ZDRTransformsGetScale(transforms);
+    float factor = float(std::max({std::fabs(x), std::fabs(y), std::fabs(z)}));
+    ZDRVector3 center;
+    ZDRVector3MultMatrix4x4(sphere.center, ZDRTransformsGetMatrix(transforms), &center);
+    *result = {center, sphere.radius * factor};
+}
+
+void ZDRTransformBoundingBox(const ZDRVector3& minimum, const ZDRVector3& maximum,
+    ZDRVector3* resultMinimum, ZDRVector3* resultMaximum, const ZDRMatrix4x4& matrix)
+{
+    ZDRAABB box;
+    ZDRAABBCreateFromExtrema(&box, minimum, maximum);
+    ZDRAABBXFormMatrix4x4(box, matrix, &box);
+    ZDRAABBGetExtrema(box, resultMinimum, resultMaximum);
+}
+
+int ZDRGetBoundingSphereRelativePositionAgainstFrustum(
+    const ZDRSphere& sphere, ZDRTransforms* transforms, const ZDRPlane* planes, int* hint)
+{
+    ZDRSphere moved;
+    ZDRTransformBoundingSphere(sphere, transforms, &moved);
+    double nearest = 3.4028234663852886e38;
+    int first = hint ? *hint : 0;
+    for (int i = 0; i < 6; i++) {
+        int index = (first + i) % 6;
+        const ZDRPlane& plane = planes[index];
+        float distance = float(ZDRVector3Dot(plane.normal(), moved.center) + plane.d);
+        if (-moved.radius >= distance) {
+            if (hint)
+                *hint = index;
+            return kZDRFrustumOutside;
+        }
+        nearest = std::min(nearest, double(distance));
+    }
+    return nearest >= moved.radius ? kZDRFrustumInside : kZDRFrustumIntersects;
+}

@@ -1,0 +1,96 @@
+#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
+
+#include <gtest/gtest.h>
+
+static const ZDRAABB kUnitBox{{0, 0, 0}, {0.5, 0.5, 0.5}};
+
+static HBRef<ZDRNode> createChild(ZDRNode* parent, double x = 0, const ZDRAABB* box = nullptr)
+{
+    auto node = ZDRNodeCreate();
+    ZDRTransformsSetPosition(ZDRNodeGetTransform(node), {x, 0, 0});
+    if (box)
+        ZDRNodeSetBoundingBox(node, box);
+    ZDRNodeAddChildNode(parent, node);
+    return node;
+}
+
+static void expectSpan(ZDRNode* node, double fromX, double toX)
+{
+    ZDRAABB box;
+    ASSERT_TRUE(ZDRNodeGetBoundingBox(node, true, &box));
+    ZDRVector3 minimum, maximum;
+    ZDRAABBGetExtrema(box, &minimum, &maximum);
+    EXPECT_EQ(minimum, (ZDRVector3{fromX, -0.5, -0.5}));
+    EXPECT_EQ(maximum, (ZDRVector3{toX, 0.5, 0.5}));
+}
+
+struct NodeBounds : testing::Test {
+    HBRef<ZDRNode> root = ZDRNodeCreate();
+    HBRef<ZDRNode> leaf = createChild(root, 0, &kUnitBox);
+    HBRef<ZDRNode> group = createChild(root);
+};
+
+TEST_F(NodeBounds, EncloseWhatIsVisible)
+{
+    expectSpan(root, -0.5, 0.5);
+    auto far = createChild(group, 10, &kUnitBox);
+    expectSpan(root, -0.5, 10.5);
+    ZDRNodeSetHidden(far, true);
+    expectSpan(root, -0.5, 0.5);
+    ZDRNodeSetHidden(far, false);
+    ZDRNodeSetBoundingBox(far, nullptr);
+    expectSpan(root, -0.5, 0.5);
+    ZDRNodeSetBoundingBox(far, &kUnitBox);
+    expectSpan(root, -0.5, 10.5);
+    ZDRTransformsSetPosition(ZDRNodeGetTransform(group), {5, 0, 0});
+    expectSpan(root, -0.5, 15.5);
+    ZDRNodeRemoveFromParentNode(far);
+    expectSpan(root, -0.5, 0.5);
+}
+
+// A finished subtree comes under a group whose own box was never known.
+TEST_F(NodeBounds, GrowWithASubtreeUnderAnEmptyGroup)
+{
+    auto subtree = ZDRNodeCreate();
+    createChild(subtree, 2, &kUnitBox);
+    expectSpan(subtree, 1.5, 2.5);
+    expectSpan(root, -0.5, 0.5);
+    ZDRNodeAddChildNode(group, subtree);
+    expectSpan(root, -0.5, 2.5);
+}
+
+TEST_F(NodeBounds, StayWhenTheyAreFixed)
+{
+    ZDRNodeSetBoundingBox(root, &kUnitBox);
+    createChild(group, 10, &kUnitBox);
+    expectSpan(root, -0.5, 0.5);
+    ZDRNodeSetBoundingBox(root, nullptr);
+    expectSpan(root, -0.5, 10.5);
+}
+
+TEST_F(NodeBounds, AreNotThoseOfTheOriginalInACopyWithoutChildren)
+{
+    expectSpan(root, -0.5, 0.5);
+    ZDRAABB box;
+    EXPECT_FALSE(ZDRNodeGetBoundingBox(ZDRNodeCreateCopy(root, false).get(), true, &box));
+    EXPECT_LT(box.halfExtents.x, 0); // empty, for callers that print it anyway
+    expectSpan(ZDRNodeCreateCopy(leaf, false).get(), -0.5, 0.5);
+}
+
+TEST_F(NodeBounds, SayNothingOfWhatADelegateDraws)
+{
+    EXPECT_FALSE(ZDRNodeIsAlwaysRendered(root));
+    auto delegate = HBCreate<ZDRRendererDelegate>();
+    ZDRNodeSetRendererDelegate(group, delegate);
+    EXPECT_TRUE(ZDRNodeIsAlwaysRendered(root));
+    ZDRAABB box;
+    EXPECT_TRUE(ZDRNodeGetBoundingBox(group, false, &box));
+    EXPECT_EQ(box, (ZDRAABB{{0.5, 0.5, 0.5}, {0.5, 0.5, 0.5}}));
+    ZDRNodeSetBoundingBox(group, &kUnitBox); // culled by it from now on
+    EXPECT_FALSE(ZDRNodeIsAlwaysRendered(root));
+    ZDRNodeSetBoundingBox(group, nullptr);
+    EXPECT_TRUE(ZDRNodeIsAlwaysRendered(root));
+    ZDRNodeRemoveFromParentNode(group);
+    EXPECT_FALSE(ZDRNodeIsAlwaysRendered(root));
+}

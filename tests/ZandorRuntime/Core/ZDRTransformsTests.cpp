@@ -1,0 +1,224 @@
+#include "ZandorRuntime/Core/ZDRTransforms.h"
+
+#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRTransformsStack.h"
+#include "ZandorRuntime/Math/ZDRFrustum.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+static constexpr double kQuarterTurn = M_PI / 2; // about Z: x goes to y
+static const double kSine = std::sqrt(0.5);
+
+static ZDRMatrix4x4 translation(double x, double y, double z)
+{
+    ZDRMatrix4x4 matrix;
+    ZDRMatrix4x4MakeTranslation(&matrix, {x, y, z});
+    return matrix;
+}
+
+static ZDRVector3 positionOf(const ZDRMatrix4x4& matrix)
+{
+    return {matrix.m[12], matrix.m[13], matrix.m[14]};
+}
+
+static bool isNear(const double* a, std::initializer_list<double> b)
+{
+    return std::equal(
+        b.begin(), b.end(), a, [](double x, double y) { return std::fabs(x - y) < 1e-7; });
+}
+
+// Position (1, 2, 3), scale (1, 2, 3) and a quarter turn about Z.
+static const ZDRMatrix4x4 kMatrix{{0, 1, 0, 0, -2, 0, 0, 0, 0, 0, 3, 0, 1, 2, 3, 1}};
+static const ZDRQuaternion kQuaternion{0, 0, kSine, kSine};
+static const ZDRVector4 kAxisAngle{0, 0, 1, kQuarterTurn};
+static const ZDRVector3 kEuler{0, 0, kQuarterTurn};
+
+struct WrittenForm {
+    const char* name;
+    void (*write)(ZDRTransforms*);
+};
+
+class TransformsForms : public testing::TestWithParam<WrittenForm> { };
+
+TEST_P(TransformsForms, ReadBackAsEveryOther)
+{
+    // Each reading order, since a getter leaves its form up to date for the next.
+    for (int first = 0; first < 4; first++) {
+        auto t = ZDRTransformsCreate();
+        ZDRTransformsSetPosition(t, {1, 2, 3});
+        ZDRTransformsSetScale(t, {1, 2, 3});
+        GetParam().write(t);
+        for (int form = first; form < first + 4; form++) {
+            switch (form % 4) {
+            case 0:
+                EXPECT_TRUE(isNear(ZDRTransformsGetMatrix(t).m,
+                    {0, 1, 0, 0, -2, 0, 0, 0, 0, 0, 3, 0, 1, 2, 3, 1}));
+                break;
+            case 1:
+                EXPECT_TRUE(
+                    isNear(&ZDRTransformsGetQuaternionRotation(t).x, {0, 0, 0.7071068, 0.7071068}));
+                break;
+            case 2:
+                EXPECT_TRUE(isNear(&ZDRTransformsGetAxisAngleRotation(t).x, {0, 0, 1, 1.5707963}));
+                break;
+            case 3:
+                EXPECT_TRUE(isNear(&ZDRTransformsGetEulerRotation(t).x, {0, 0, 1.5707963}));
+            }
+        }
+        EXPECT_TRUE(isNear(&ZDRTransformsGetScale(t).x, {1, 2, 3}));
+    }
+}
+
+template <class T> static void writeByAddress(ZDRTransforms* t, T ZDRTransforms::*member, T value)
+{
+    ZDRSetValue(t, &(t->*member), &value, sizeof value);
+}
+
+INSTANTIATE_TEST_SUITE_P(ZDRTransforms, TransformsForms,
+    testing::Values(
+        WrittenForm{"Matrix", [](auto t) { ZDRTransformsSetTransformMatrix(t, kMatrix); }},
+        WrittenForm{
+            "Quaternion", [](auto t) { ZDRTransformsSetQuaternionRotation(t, kQuaternion); }},
+        WrittenForm{"AxisAngle", [](auto t) { ZDRTransformsSetAxisAngleRotation(t, kAxisAngle); }},
+        WrittenForm{"Euler", [](auto t) { ZDRTransformsSetEulerRotation(t, kEuler); }},
+        WrittenForm{
+            "MatrixByAddress", [](auto t) { writeByAddress(t, &ZDRTransforms::matrix, kMatrix); }},
+        WrittenForm{"QuaternionByAddress",
+            [](auto t) { writeByAddress(t, &ZDRTransforms::quaternion, kQuaternion); }},
+        WrittenForm{"AxisAngleByAddress",
+            [](auto t) { writeByAddress(t, &ZDRTransforms::axisAngle, kAxisAngle); }},
+        WrittenForm{
+            "EulerByAddress", [](auto t) { writeByAddress(t, &ZDRTransforms::euler, kEuler); }},
+        WrittenForm{"ComponentsByAddress",
+            [](auto t) { // one number at a time: the others must be up to date
+                ZDRTransformsSetEulerRotation(t, {0, 0, 1});
+                ZDRSetValue(t, &t->axisAngle.w, &kAxisAngle.w, sizeof(double));
+            }}),
+    [](const auto& info) { return info.param.name; });
+
+TEST(ZDRTransforms, ChangesOfThePositionKeepTheRotation)
+{
+    auto t = ZDRTransformsCreate();
+    ZDRTransformsSetEulerRotation(t, kEuler);
+    double x = 5;
+    ZDRSetValue(t, ZDRTransformGetPositionVirtualAddress(t, 0), &x, sizeof x);
+    ZDRTransformsSetPosition(t, {x, 1, 0});
+    EXPECT_EQ(ZDRTransformsGetEulerRotation(t), kEuler);
+    EXPECT_EQ(positionOf(ZDRTransformsGetMatrix(t)), (ZDRVector3{5, 1, 0}));
+}
+
+TEST(ZDRTransforms, TellsWhichMembersChangeTogether)
+{
+    auto t = ZDRTransformsCreate();
+    double* position = ZDRTransformGetPositionVirtualAddress(t, 0);
+    EXPECT_TRUE(ZDRValuesAreLinked(t, position, position + 2));
+    EXPECT_TRUE(ZDRValuesAreLinked(t, &t->quaternion, &t->euler.z));
+    EXPECT_TRUE(ZDRValuesAreLinked(t, &t->matrix.m[5], &t->scale));
+    EXPECT_FALSE(ZDRValuesAreLinked(t, position, &t->scale));
+    EXPECT_FALSE(ZDRValuesAreLinked(t, &t->scale, &t->quaternion));
+    EXPECT_EQ(ZDRGetValueSharedGroup(t, &t->matrix), 1);
+    EXPECT_EQ(ZDRGetValueSharedGroup(t, &t->euler.z), 1);
+    EXPECT_EQ(ZDRGetValueSharedGroup(t, &t->flags), 0);
+}
+
+TEST(ZDRTransforms, TurnAboutTheirPivotWhileTheyHaveOne)
+{
+    auto node = ZDRNodeCreate();
+    ZDRTransforms* t = ZDRNodeGetTransform(node);
+    ZDRTransformsSetEulerRotation(t, kEuler);
+    auto pivot = ZDRTransformsCreate();
+    ZDRTransformsSetPosition(pivot, {1, 0, 0});
+    auto expectTranslation = [&](double x, double y, double z) {
+        EXPECT_TRUE(isNear(&ZDRTransformsGetMatrix(t).m[12], {x, y, z}));
+        EXPECT_TRUE(isNear(&ZDRNodeGetWorldMatrix(node).m[12], {x, y, z}));
+    };
+    ZDRTransformsSetPivot(t, pivot);
+    expectTranslation(0, -1, 0);
+    ZDRTransformsSetPivot(t, nullptr);
+    expectTranslation(0, 0, 0);
+    ZDRTransformsSetPivot(t, pivot);
+    expectTranslation(0, -1, 0);
+    ZDRTransformsSetPosition(pivot, {2, 0, 0});
+    expectTranslation(0, -2, 0);
+    ZDRTransformsSetTransformMatrix(pivot, {}); // has no inverse
+    expectTranslation(0, 0, 0);
+}
+
+TEST(ZDRTransforms, ReadPositionScaleAndRotationFromArchives)
+{
+    auto numbers = [](std::initializer_list<double> values) {
+        return ZDRVector3CopyPropertyList(reinterpret_cast<const ZDRVector3*>(values.begin()));
+    };
+    auto euler = numbers({0, 0, kQuarterTurn});
+    auto rotation = HBDictionaryCreate({{"euler"_hb, euler}});
+    auto vector = numbers({1, 2, 3});
+    auto list = HBDictionaryCreate(
+        {{"position"_hb, vector}, {"scale"_hb, vector}, {"rotation"_hb, rotation}});
+    auto t = ZDRTransformsCreate();
+    ASSERT_TRUE(ZDRInitWithPropertyList(t, list, nullptr, nullptr));
+    EXPECT_TRUE(
+        ZDRMatrix4x4IsApproximativelyEqualToMatrix4x4(ZDRTransformsGetMatrix(t), kMatrix, 1e-6));
+
+    HBRef<HBError> error;
+    auto incomplete = HBDictionaryCreate({{"position"_hb, vector}, {"rotation"_hb, rotation}});
+    EXPECT_FALSE(ZDRInitWithPropertyList(t, incomplete, nullptr, &error));
+    EXPECT_TRUE(error);
+}
+
+TEST(ZDRTransforms, SurviveTheirOwnArchive)
+{
+    auto t = ZDRTransformsCreate();
+    ZDRTransformsSetTransformMatrix(t, kMatrix);
+    ZDRTransformsSetPivotPosition(t, {4, 5, 6});
+    auto list = ZDRCopyPropertyList(t, nullptr, nullptr, nullptr);
+    auto read = ZDRTransformsCreate();
+    ASSERT_TRUE(ZDRInitWithPropertyList(read, list, nullptr, nullptr));
+    EXPECT_EQ(ZDRTransformsGetTransformMatrix(read), kMatrix);
+    ASSERT_TRUE(ZDRTransformsHasPivot(read));
+    EXPECT_EQ(*ZDRTransformsGetPivotMatrix(read), translation(4, 5, 6));
+}
+
+TEST(ZDRTransforms, ScaleSpheresByTheirLargestAxis)
+{
+    auto t = ZDRTransformsCreate();
+    ZDRTransformsSetScale(t, {1, 3, 2});
+    ZDRTransformsSetPosition(t, {1, 0, 0});
+    ZDRSphere sphere{{0, 0, 0}, 1};
+    ZDRTransformBoundingSphere(sphere, t, &sphere);
+    EXPECT_EQ(sphere, (ZDRSphere{{1, 0, 0}, 3}));
+
+    // The cube from -4 to 4.
+    const ZDRPlane planes[6] = {
+        {-1, 0, 0, 4}, {1, 0, 0, 4}, {0, 1, 0, 4}, {0, -1, 0, 4}, {0, 0, 1, 4}, {0, 0, -1, 4}};
+    const ZDRSphere unit{{0, 0, 0}, 1};
+    int hint = 3;
+    EXPECT_EQ(ZDRGetBoundingSphereRelativePositionAgainstFrustum(unit, t, planes, &hint),
+        kZDRFrustumInside);
+    ZDRTransformsSetPosition(t, {2, 0, 0});
+    EXPECT_EQ(ZDRGetBoundingSphereRelativePositionAgainstFrustum(unit, t, planes, &hint),
+        kZDRFrustumIntersects);
+    ZDRTransformsSetPosition(t, {-7, 0, 0});
+    EXPECT_EQ(ZDRGetBoundingSphereRelativePositionAgainstFrustum(unit, t, planes, &hint),
+        kZDRFrustumOutside);
+    EXPECT_EQ(hint, 1);
+}
+
+TEST(ZDRTransformsStack, RestoresTheOuterSpaceAfterAPop)
+{
+    auto stack = ZDRTransformsStackCreate();
+    ZDRTransformsStackMultMatrix4x4(stack, translation(1, 0, 0));
+    ZDRTransformsStackPush(stack);
+    ZDRTransforms* inner = ZDRTransformsStackGetTransforms(stack);
+    ZDRTransformsStackMultMatrix4x4(stack, translation(0, 1, 0));
+    EXPECT_EQ(ZDRTransformsStackGetMatrix4x4(stack), translation(1, 1, 0));
+    ZDRTransformsStackPop(stack);
+    EXPECT_EQ(ZDRTransformsStackGetMatrix4x4(stack), translation(1, 0, 0));
+    ZDRTransformsStackPush(stack);
+    EXPECT_EQ(ZDRTransformsStackGetTransforms(stack), inner);
+    EXPECT_EQ(ZDRTransformsStackGetMatrix4x4(stack), translation(1, 0, 0));
+    ZDRTransformsStackReset(stack);
+    ZDRTransformsStackPush(stack);
+    EXPECT_EQ(ZDRTransformsStackGetMatrix4x4(stack), kZDRMatrix4x4Identity);
+}
