@@ -3,7 +3,9 @@
 #include "Host/Base/HBNumber.h"
 #include "Host/Base/HBPool.h"
 #include "Host/Base/HBString.h"
+#include "Host/Base/HBTable.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -95,32 +97,30 @@ uint32_t HBObject::retainCount() const
 
 namespace {
 
+// The boxes of the objects whose addresses fall into this stripe.
 struct WeakStripe {
     std::mutex mutex;
-    HBWeakBox* first = nullptr;
+    HBTable<const HBObject*, HBWeakBox*>* boxes = nullptr; // made at first use
 };
 
-constinit WeakStripe weakStripes[256];
+constinit WeakStripe weakStripes[64];
 
-WeakStripe& stripeOf(const void* address)
+WeakStripe& stripeOf(const HBObject* object)
 {
-    auto bits = reinterpret_cast<uintptr_t>(address) >> 4;
-    return weakStripes[(bits ^ bits >> 8 ^ bits >> 16) % std::size(weakStripes)];
+    auto hash = HBByValue::mix(reinterpret_cast<uintptr_t>(object));
+    return weakStripes[hash % std::size(weakStripes)];
 }
 
 } // namespace
 
-// All weak references to one object share a box, found through the stripe of the object's address.
-// The stripe's mutex guards everything in it.
+// All weak references to one object share a box. The stripe's mutex guards everything in it.
 struct HBWeakBox {
     WeakStripe& stripe;
     HBObject* object; // null once finalizing has begun
-    HBWeakBox* next;
     size_t references;
 
     static HBWeakBox* take(HBObject* object);
     static void clear(const HBObject* object);
-    void unlink();
 };
 
 HBWeakBox* HBWeakBox::take(HBObject* object)
@@ -130,38 +130,25 @@ HBWeakBox* HBWeakBox::take(HBObject* object)
     uint32_t state = object->state.load(std::memory_order_relaxed);
     if (state & HBObject::kDying && !(state & HBObject::kConstant))
         return nullptr;
-    for (HBWeakBox* box = stripe.first; box; box = box->next) {
-        if (box->object == object) {
-            box->references++;
-            return box;
-        }
+    if (!stripe.boxes)
+        stripe.boxes = new HBTable<const HBObject*, HBWeakBox*>;
+    HBWeakBox*& box = (*stripe.boxes)[object];
+    if (!box) {
+        box = new HBWeakBox{stripe, object, 0};
+        if (!(state & HBObject::kConstant))
+            object->state.fetch_or(HBObject::kWeak, std::memory_order_relaxed);
     }
-    stripe.first = new HBWeakBox{stripe, object, stripe.first, 1};
-    if (!(state & HBObject::kConstant))
-        object->state.fetch_or(HBObject::kWeak, std::memory_order_relaxed);
-    return stripe.first;
+    box->references++;
+    return box;
 }
 
 void HBWeakBox::clear(const HBObject* object)
 {
     WeakStripe& stripe = stripeOf(object);
     std::lock_guard lock(stripe.mutex);
-    for (HBWeakBox* box = stripe.first; box; box = box->next) {
-        if (box->object == object) {
-            box->unlink();
-            box->object = nullptr;
-            return;
-        }
-    }
-}
-
-void HBWeakBox::unlink()
-{
-    for (HBWeakBox** link = &stripe.first; *link; link = &(*link)->next) {
-        if (*link == this) {
-            *link = next;
-            return;
-        }
+    if (HBWeakBox* box = stripe.boxes->get(object)) {
+        box->object = nullptr;
+        stripe.boxes->remove(object);
     }
 }
 
@@ -178,11 +165,12 @@ void HBWeakBoxRetain(HBWeakBox* box)
 
 void HBWeakBoxRelease(HBWeakBox* box)
 {
-    std::lock_guard lock(box->stripe.mutex);
+    std::unique_lock lock(box->stripe.mutex);
     if (--box->references)
         return;
     if (box->object)
-        box->unlink();
+        box->stripe.boxes->remove(box->object);
+    lock.unlock();
     delete box;
 }
 
@@ -221,32 +209,54 @@ void HBFreeInstance(void* memory, size_t)
     std::free(memory);
 }
 
+// Under the address sanitizer every instance has a block of its own, or it could not see the use of
+// one that is gone.
+#ifdef __SANITIZE_ADDRESS__
+static constexpr bool kUsesPools = false;
+#else
+static constexpr bool kUsesPools = true;
+#endif
+
+// With the pool locked: the next chunk of blocks.
+static void growPool(HBPool& pool, size_t blockSize, size_t alignment)
+{
+    constexpr size_t kChunkSize = 256 * 1024;
+    size_t size = std::max<size_t>(kChunkSize / blockSize, 1) * blockSize;
+    auto chunk = static_cast<std::byte*>(std::aligned_alloc(alignment, size));
+    if (!chunk)
+        throw std::bad_alloc();
+    pool.next = chunk;
+    pool.end = chunk + size;
+    pool.blockSize = blockSize;
+}
+
 void* HBPoolTake(HBPool& pool, size_t size, size_t alignment)
 {
-    static constexpr size_t kChunkSize = 256 * 1024;
+    if (!kUsesPools)
+        return HBAllocateInstance(size, alignment);
+    size_t blockSize = (size + alignment - 1) / alignment * alignment;
     std::unique_lock lock(pool.mutex);
+    if (pool.blockSize && pool.blockSize != blockSize) {
+        std::fprintf(stderr, "HBPool: a derived type needs a pool of its own\n");
+        std::abort();
+    }
     void* memory = pool.free;
     if (memory) {
         std::memcpy(&pool.free, memory, sizeof(void*));
-        lock.unlock();
-        return std::memset(memory, 0, size);
+    } else {
+        if (pool.next == pool.end)
+            growPool(pool, blockSize, alignment);
+        memory = pool.next;
+        pool.next += blockSize;
     }
-    if (pool.next == pool.end) {
-        pool.blockSize = (size + alignment - 1) / alignment * alignment;
-        size_t chunkSize = kChunkSize / pool.blockSize * pool.blockSize;
-        pool.next = static_cast<std::byte*>(std::aligned_alloc(alignment, chunkSize));
-        pool.end = pool.next ? pool.next + chunkSize : nullptr;
-        if (!pool.next)
-            throw std::bad_alloc();
-    }
-    memory = pool.next;
-    pool.next += pool.blockSize;
     lock.unlock();
     return std::memset(memory, 0, size);
 }
 
 void HBPoolGive(HBPool& pool, void* memory)
 {
+    if (!kUsesPools)
+        return std::free(memory);
     std::lock_guard lock(pool.mutex);
     std::memcpy(memory, &pool.free, sizeof(void*));
     pool.free = memory;
