@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <regex>
+#include <cstring>
 
 TEST(HBRandom, GivesTheNumbersOfTheCLibrary)
 {
@@ -19,7 +19,9 @@ TEST(HBRandom, GivesTheNumbersOfTheCLibrary)
 TEST(HBRandom, MakesIdentifiers)
 {
     auto identifier = HBCreateRandomIdentifier();
-    std::regex form("[0-9A-F]{8}(-[0-9A-F]{4}){3}-[0-9A-F]{12}");
-    EXPECT_TRUE(std::regex_match(identifier->utf8(), form)) << identifier->utf8();
+    std::string form(identifier->text());
+    for (char& character : form)
+        character = std::strchr("0123456789ABCDEF", character) ? 'X' : character;
+    EXPECT_EQ(form, "XXXXXXXX-XXXX-XXXX-XXXX-XXXXXXXXXXXX");
     EXPECT_FALSE(HBEqual(identifier, HBCreateRandomIdentifier().get()));
 }
