@@ -23,6 +23,7 @@ struct ZDRAllocator : HBObject {
     std::vector<Chunk> chunks;
     HBRef<ZDRIndexSet> freeBlocks; // block b lies in chunk b / blocksPerChunk
     int64_t releasedChunkCount = 0;
+    size_t recentChunk = 0; // where the last block was given back: most often the next one is, too
 };
 
 HBRef<ZDRAllocator> ZDRAllocatorCreate(int64_t blockSize, int64_t blocksPerChunk);

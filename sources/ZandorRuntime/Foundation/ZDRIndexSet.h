@@ -4,19 +4,15 @@
 
 extern HBClass kZDRIndexSetContextClass;
 
-struct ZDRIndexRanges;
-
 // A set of non-negative indexes, kept as sorted ranges that neither overlap nor touch. A single
 // range lies in the object itself, so that meshes can have a set for every vertex and every edge.
 // Several threads may read a set while nobody changes it.
 struct ZDRIndexSet : HBObject {
     static constexpr HBClass& kClass = kZDRIndexSetContextClass;
 
-    int64_t length = 0; // of the single range; 0: no index, below 0: the ranges are in `many`
-    union {
-        int64_t location = 0;
-        ZDRIndexRanges* many;
-    };
+    // The single range, of length 0 when there is no index. Below 0 as length says that the
+    // location is the address of a block with all ranges.
+    HBRange single;
 };
 
 // Every set can be changed.
