@@ -45,8 +45,10 @@ constexpr size_t HBHashBytes(const char* bytes, size_t length)
     uint64_t rest = 0;
     for (int shift = 0; at < length; at++, shift += 8)
         rest |= uint64_t(uint8_t(bytes[at])) << shift;
+    // Twice, so that the last bytes reach the low bits, by which tables choose a place.
     hash = (hash ^ rest) * kFactor;
-    return hash ^ hash >> 29;
+    hash = (hash ^ hash >> 32) * kFactor;
+    return hash ^ hash >> 32;
 }
 
 // A range of UTF-16 units.
