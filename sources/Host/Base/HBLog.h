@@ -12,6 +12,7 @@ void HBLogLine(std::string_view line);
 // A line without prefix, to standard error only.
 void HBConsoleLine(std::string_view line);
 
-// Gets every log and console line in place of the system. Null restores the system's way.
+// Gets every log and console line in place of the system, from one thread at a time, and none once
+// it is replaced. Null restores the system's way.
 using HBLogSink = std::function<void(HBLogKind kind, std::string_view line)>;
 void HBLogSetSink(HBLogSink sink);
