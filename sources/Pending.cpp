@@ -1,8 +1,6 @@
 // What finished code calls and whose own subsystem is still to come. Whoever brings it removes its
 // lines here.
 
-#include "Host/Base/HBFile.h"
-#include "Host/Base/HBPreferences.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
@@ -31,23 +29,6 @@
 #include "ZandorRuntime/Utils/ZDRPropertyList.h"
 
 #include <algorithm>
-
-// The host layer
-
-std::optional<bool> HBPreferenceGetBoolean(std::string_view, std::string_view)
-{
-    return std::nullopt;
-}
-
-std::optional<int64_t> HBPreferenceGetInteger(std::string_view, std::string_view)
-{
-    return std::nullopt;
-}
-
-HBRef<HBString> HBLocalizedString(HBString* english)
-{
-    return english;
-}
 
 // Archive forms of the mathematics
 
