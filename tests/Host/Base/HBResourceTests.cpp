@@ -2,6 +2,7 @@
 
 #include "GermanLocale.h"
 #include "TemporaryFolder.h"
+#include "ZandorRuntime/Foundation/ZDRError.h"
 
 #include <gtest/gtest.h>
 
@@ -70,10 +71,15 @@ TEST(HBResource, OfAnApplicationLieBesideItOrInItsShare)
     EXPECT_EQ(runProgram(program, folder / "bin/resources"), 0);
 }
 
+static std::string describeMalformedDocument()
+{
+    auto error = ZDRSceneSourceCreateMalformedDocumentError(false);
+    return std::string(HBErrorCopyLocalizedDescription(error)->text());
+}
+
 TEST(HBResource, TextsComeFromTheApplicationsCatalogue)
 {
-    HBString* english = "Could not load the scene"_hb;
-    EXPECT_EQ(HBLocalizedString(english)->text(), english->text());
+    EXPECT_EQ(describeMalformedDocument(), "Could not load the scene");
 
     TemporaryFolder folder;
     GermanLocale locale;
@@ -86,7 +92,7 @@ TEST(HBResource, TextsComeFromTheApplicationsCatalogue)
     bindtextdomain("editor", folder.path.c_str());
     textdomain("editor");
 
-    EXPECT_EQ(HBLocalizedString(english)->text(), "Szene nicht lesbar: \u00c4");
+    EXPECT_EQ(describeMalformedDocument(), "Szene nicht lesbar: \u00c4");
     EXPECT_EQ(HBLocalizedString("Another text"_hb)->text(), "Another text");
     EXPECT_EQ(HBLocalizedString(""_hb)->text(), "");
 }
