@@ -106,7 +106,7 @@ int32_t ZDRMakePowerOfTwo(int64_t n)
 
 // Asks the C library, whose answer also covers what the kernel supports. The compiler's own
 // __builtin_cpu_supports would bring code that runs when the library is loaded.
-uint32_t ZDRGetCPUCaps()
+static uint32_t detectCPUCaps()
 {
     uint32_t caps = 0;
 #ifdef __x86_64__
@@ -124,5 +124,17 @@ uint32_t ZDRGetCPUCaps()
             caps |= cap;
     }
 #endif
+    return caps;
+}
+
+uint32_t ZDRGetCPUCaps()
+{
+    static constexpr uint32_t kUnknown = ~0u;
+    static constinit std::atomic<uint32_t> cached = kUnknown;
+    uint32_t caps = cached.load(std::memory_order_relaxed);
+    if (caps == kUnknown) {
+        caps = detectCPUCaps();
+        cached.store(caps, std::memory_order_relaxed);
+    }
     return caps;
 }
