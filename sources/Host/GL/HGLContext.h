@@ -37,6 +37,8 @@ struct HGLContext : HBObject {
 
     HBMutex waitingMutex{"GL context, waiting actions"};
     std::vector<std::function<void()>> waiting;
+
+    HGLContext* next = nullptr; // in the list of all contexts
 };
 
 // A context without a window. It shares objects with the other one, if given, whatever the profile
@@ -69,6 +71,9 @@ public:
     explicit operator bool() const { return context != nullptr; }
 
 private:
+    bool makeCurrent(const HGLContext* wanted);
+    void restorePrevious();
+
     HBRef<HGLContext> context;
     struct Binding {
         void* display = nullptr;

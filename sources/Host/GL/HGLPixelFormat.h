@@ -17,8 +17,8 @@ struct HGLPixelFormat : HBObject {
     const int32_t colorBits;
     const int32_t depthBits;
     const int32_t stencilBits;
-    const int32_t samples; // 0 when single-sampled
-    const bool isDoubleBuffered;
+    const int32_t samples;       // 0 when single-sampled
+    const bool isDoubleBuffered; // its windows, if it can have any
 
 protected:
     HGLPixelFormat(int32_t profile, int32_t colorBits, int32_t depthBits, int32_t stencilBits,
