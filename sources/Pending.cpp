@@ -26,35 +26,8 @@
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
-#include "ZandorRuntime/Utils/ZDRPropertyList.h"
 
 #include <algorithm>
-
-// Archive forms of the mathematics
-
-HBRef<HBArray> ZDRVector3CopyPropertyList(const ZDRVector3* vector)
-{
-    return ZDRCreatePropertyListFromZDRFloatBuffer(&vector->x, 3);
-}
-HBRef<HBArray> ZDRMatrix4x4CopyPropertyList(const ZDRMatrix4x4* matrix)
-{
-    return ZDRCreatePropertyListFromZDRFloatBuffer(matrix->m, 16);
-}
-bool ZDRVector3InitWithPropertyList(
-    ZDRVector3* vector, HBObject* list, HBDictionary*, HBRef<HBError>* error)
-{
-    return ZDRInitZDRFloatArrayWithPropertyList(list, &vector->x, 3, error);
-}
-bool ZDRVector4InitWithPropertyList(
-    ZDRVector4* vector, HBObject* list, HBDictionary*, HBRef<HBError>* error)
-{
-    return ZDRInitZDRFloatArrayWithPropertyList(list, &vector->x, 4, error);
-}
-bool ZDRMatrix4x4InitWithPropertyList(
-    ZDRMatrix4x4* matrix, HBObject* list, HBDictionary*, HBRef<HBError>* error)
-{
-    return ZDRInitZDRFloatArrayWithPropertyList(list, matrix->m, 16, error);
-}
 
 // Cameras and lights
 

@@ -1,38 +1,61 @@
 #include "ZandorRuntime/Math/ZDRFrustum.h"
 
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
+#include "ZandorRuntime/Math/ZDRRoutine.h"
 
 #include <cmath>
-
-// The plane's value at the box's centre, and how far the box reaches to both sides of it.
-struct Side {
-    double center, reach;
-};
-
-static inline Side sideOfPlane(const ZDRPlane& plane, const ZDRAABB& box)
-{
-    const ZDRVector3 &c = box.center, &h = box.halfExtents;
-    return {plane.a * c.x + plane.b * c.y + plane.c * c.z + plane.d,
-        std::abs(plane.a) * h.x + std::abs(plane.b) * h.y + std::abs(plane.c) * h.z};
-}
+#include <immintrin.h>
 
 double ZDRPlaneBoxClassify(const ZDRPlane& plane, const ZDRAABB& box)
 {
-    auto [center, reach] = sideOfPlane(plane, box);
-    return std::abs(center) > reach ? center : 0;
+    const ZDRVector3 &c = box.center, &h = box.halfExtents;
+    double value = plane.a * c.x + plane.b * c.y + plane.c * c.z + plane.d;
+    double reach = std::abs(plane.a) * h.x + std::abs(plane.b) * h.y + std::abs(plane.c) * h.z;
+    return std::abs(value) > reach ? value : 0;
+}
+
+static int classifyBox(const ZDRPlane* planes, const ZDRAABB& box)
+{
+    int result = kZDRFrustumInside;
+    for (int i = 0; i < 6; i++) {
+        double side = ZDRPlaneBoxClassify(planes[i], box);
+        if (side < 0)
+            return kZDRFrustumOutside;
+        if (side == 0)
+            result = kZDRFrustumIntersects;
+    }
+    return result;
+}
+
+// All planes are tested, without a branch: which of them rejects a box can't be predicted, and a
+// wrong guess costs more than the tests it saves.
+[[gnu::target("avx")]] static int classifyBox_AVX(const ZDRPlane* planes, const ZDRAABB& box)
+{
+    const ZDRVector3 &center = box.center, &h = box.halfExtents;
+    const __m256d sign = _mm256_set1_pd(-0.0);
+    int outside = 0, inside = 0b1111;
+    for (int first : {0, 2}) { // four planes at a time; two of them are tested twice
+        const double* p = &planes[first].a;
+        __m256d ab02 = _mm256_loadu2_m128d(p + 8, p), ab13 = _mm256_loadu2_m128d(p + 12, p + 4);
+        __m256d cd02 = _mm256_loadu2_m128d(p + 10, p + 2),
+                cd13 = _mm256_loadu2_m128d(p + 14, p + 6);
+        __m256d a = _mm256_unpacklo_pd(ab02, ab13), b = _mm256_unpackhi_pd(ab02, ab13);
+        __m256d c = _mm256_unpacklo_pd(cd02, cd13), d = _mm256_unpackhi_pd(cd02, cd13);
+
+        __m256d value = a * center.x + b * center.y + c * center.z + d;
+        __m256d reach = _mm256_andnot_pd(sign, a) * h.x + _mm256_andnot_pd(sign, b) * h.y
+            + _mm256_andnot_pd(sign, c) * h.z;
+        outside |= _mm256_movemask_pd(_mm256_cmp_pd(value, -reach, _CMP_LT_OQ));
+        inside &= _mm256_movemask_pd(_mm256_cmp_pd(value, reach, _CMP_GT_OQ));
+    }
+    if (outside)
+        return kZDRFrustumOutside;
+    return inside == 0b1111 ? kZDRFrustumInside : kZDRFrustumIntersects;
 }
 
 int ZDRFrustumClassifyBox(const ZDRPlane* planes, const ZDRAABB& box)
 {
-    int result = kZDRFrustumInside;
-    for (int i = 0; i < 6; i++) {
-        auto [center, reach] = sideOfPlane(planes[i], box);
-        if (center < -reach)
-            return kZDRFrustumOutside;
-        if (!(center > reach))
-            result = kZDRFrustumIntersects;
-    }
-    return result;
+    return ZDRRoutine<classifyBox, classifyBox_AVX>::call(planes, box);
 }
 
 int ZDRFrustumClassifyLocalBox(const ZDRPlane* planes, const ZDRAABB& box, const ZDRMatrix4x4& m)

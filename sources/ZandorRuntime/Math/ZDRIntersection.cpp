@@ -20,13 +20,6 @@ static ZDRRay3 lineOfSegment(const ZDRSegment3& segment)
     return {segment.a, segment.b - segment.a};
 }
 
-static ZDRVector3 cross(const ZDRVector3& a, const ZDRVector3& b)
-{
-    ZDRVector3 result;
-    ZDRVector3CrossProduct(a, b, &result);
-    return result;
-}
-
 static bool meetsPlane(const ZDRRay3& line, Range range, const ZDRPlane& plane, ZDRVector3* point)
 {
     double slope = ZDRVector3Dot(line.direction, plane.normal());
@@ -56,34 +49,16 @@ bool ZDRIntersectionSegment3Plane(
     return meetsPlane(lineOfSegment(segment), kSegment, plane, point);
 }
 
-// Without square roots, and with a division only for a hit: rays meet thousands of triangles.
+// The hit on a triangle when it lies in the range.
 static bool meetsTriangle(
     const ZDRRay3& line, Range range, const ZDRTriangle3& triangle, ZDRVector3* point)
 {
-    const auto& p = triangle.points;
-    ZDRVector3 u = p[1] - p[0], v = p[2] - p[0], w = line.origin - p[0];
-    ZDRVector3 directionV = cross(line.direction, v);
-    double determinant = ZDRVector3Dot(u, directionV);
-    double sign = std::copysign(1, determinant), size = std::abs(determinant);
-    double weightU = ZDRVector3Dot(w, directionV) * sign;
-    if (!(weightU >= 0 && weightU <= size))
-        return false;
-    ZDRVector3 wu = cross(w, u);
-    double weightV = ZDRVector3Dot(line.direction, wu) * sign;
-    if (!(weightV >= 0 && weightU + weightV <= size && size > 0))
-        return false;
-    double t = ZDRVector3Dot(v, wu) / determinant;
-    if (!range.contains(t))
+    double t;
+    if (!ZDRIntersectionLineTriangle3At(line, triangle, &t) || !range.contains(t))
         return false;
     if (point)
         *point = line.origin + line.direction * t;
     return true;
-}
-
-bool ZDRIntersectionRay3Triangle3(
-    const ZDRRay3& ray, const ZDRTriangle3& triangle, ZDRVector3* point)
-{
-    return meetsTriangle(ray, kRay, triangle, point);
 }
 
 bool ZDRIntersectionLineTriangle3(

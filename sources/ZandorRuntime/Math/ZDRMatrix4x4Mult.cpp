@@ -1,8 +1,7 @@
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 
-#include "ZandorRuntime/Utils/ZDRUtils.h"
+#include "ZandorRuntime/Math/ZDRRoutine.h"
 
-#include <atomic>
 #include <immintrin.h>
 
 void ZDRMatrix4x4Mult_C(const ZDRMatrix4x4& a, const ZDRMatrix4x4& b, ZDRMatrix4x4* result)
@@ -18,7 +17,7 @@ void ZDRMatrix4x4Mult_C(const ZDRMatrix4x4& a, const ZDRMatrix4x4& b, ZDRMatrix4
 }
 
 // One row of the product: the rows of b, each times one element of the row of a.
-__attribute__((target("avx"), always_inline)) static inline __m256d multiplyRow(
+[[gnu::target("avx"), gnu::always_inline]] static inline __m256d multiplyRow(
     const double* a, __m256d b0, __m256d b1, __m256d b2, __m256d b3)
 {
     __m256d a01 = _mm256_broadcast_pd(reinterpret_cast<const __m128d*>(a));
@@ -30,7 +29,7 @@ __attribute__((target("avx"), always_inline)) static inline __m256d multiplyRow(
 }
 
 // Written out row by row: as a loop it is not much faster than the plain routine.
-__attribute__((target("avx"))) void ZDRMatrix4x4Mult_AVX(
+[[gnu::target("avx")]] void ZDRMatrix4x4Mult_AVX(
     const ZDRMatrix4x4& a, const ZDRMatrix4x4& b, ZDRMatrix4x4* result)
 {
     __m256d b0 = _mm256_loadu_pd(b.m), b1 = _mm256_loadu_pd(b.m + 4);
@@ -45,19 +44,7 @@ __attribute__((target("avx"))) void ZDRMatrix4x4Mult_AVX(
     _mm256_storeu_pd(result->m + 12, row3);
 }
 
-using Multiply = void(const ZDRMatrix4x4&, const ZDRMatrix4x4&, ZDRMatrix4x4*);
-
-static Multiply chooseAndMultiply;
-static constinit std::atomic<Multiply*> multiply = chooseAndMultiply;
-
-static void chooseAndMultiply(const ZDRMatrix4x4& a, const ZDRMatrix4x4& b, ZDRMatrix4x4* result)
-{
-    Multiply* chosen = ZDRGetCPUCaps() & kZDRCPUCapAVX ? ZDRMatrix4x4Mult_AVX : ZDRMatrix4x4Mult_C;
-    multiply.store(chosen, std::memory_order_relaxed);
-    chosen(a, b, result);
-}
-
 void ZDRMatrix4x4Mult(const ZDRMatrix4x4& a, const ZDRMatrix4x4& b, ZDRMatrix4x4* result)
 {
-    multiply.load(std::memory_order_relaxed)(a, b, result);
+    ZDRRoutine<ZDRMatrix4x4Mult_C, ZDRMatrix4x4Mult_AVX>::call(a, b, result);
 }

@@ -1,7 +1,7 @@
 #include "ZandorRuntime/Math/ZDRVector3Internal.h"
 
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
-#include "ZandorRuntime/Utils/ZDRUtils.h"
+#include "ZandorRuntime/Math/ZDRRoutine.h"
 
 #include <immintrin.h>
 
@@ -26,7 +26,7 @@ static void multiplyPoints(
 }
 
 // One coordinate of four points.
-__attribute__((target("avx"), always_inline)) static inline __m256d multiplyCoordinate(
+[[gnu::target("avx"), gnu::always_inline]] static inline __m256d multiplyCoordinate(
     __m256d x, __m256d y, __m256d z, const double* column)
 {
     __m256d sum = _mm256_add_pd(_mm256_mul_pd(x, _mm256_broadcast_sd(column)),
@@ -35,8 +35,8 @@ __attribute__((target("avx"), always_inline)) static inline __m256d multiplyCoor
     return _mm256_add_pd(sum, _mm256_broadcast_sd(column + 12));
 }
 
-// Returns how many of the points it has done: four at a time.
-__attribute__((target("avx"))) static int64_t multiplyPointsInFours(
+// Four points at a time.
+[[gnu::target("avx")]] static void multiplyPoints_AVX(
     const ZDRVector3* points, int64_t count, const ZDRMatrix4x4& matrix, ZDRVector3* results)
 {
     ZDRMatrix4x4 m = matrix;
@@ -65,13 +65,11 @@ __attribute__((target("avx"))) static int64_t multiplyPointsInFours(
         _mm256_storeu_pd(to + 4, _mm256_blend_pd(yz, xy, 0b1100));
         _mm256_storeu_pd(to + 8, _mm256_permute2f128_pd(zx, yz, 0x31));
     }
-    return done;
+    multiplyPoints(points + done, count - done, m, results + done);
 }
 
 void ZDRVector3MultMatrix4x4(
     const ZDRVector3* points, int64_t count, const ZDRMatrix4x4& m, ZDRVector3* results)
 {
-    int64_t done =
-        ZDRGetCPUCaps() & kZDRCPUCapAVX ? multiplyPointsInFours(points, count, m, results) : 0;
-    multiplyPoints(points + done, count - done, m, results + done);
+    ZDRRoutine<multiplyPoints, multiplyPoints_AVX>::call(points, count, m, results);
 }

@@ -59,7 +59,7 @@ void ZDRVector4GetAxisAngleRotationBetweenVectors(
 
 void ZDRVector4Print(const ZDRVector4& vector)
 {
-    std::string line = HBFormat("%f %f %f %f\n", float(vector.x), float(vector.y), float(vector.z),
-        float(vector.w));
+    std::string line = HBFormat(
+        "%f %f %f %f\n", float(vector.x), float(vector.y), float(vector.z), float(vector.w));
     std::fputs(line.c_str(), stdout);
 }
