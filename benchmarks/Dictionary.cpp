@@ -149,7 +149,7 @@ BENCHMARK(getObjectsFromMap)->Apply(sizes);
 
 int main(int count, char** arguments)
 {
-    std::thread([] { }).join(); // counting is cheaper in a process that has had one thread only
+    std::thread([] {}).join(); // counting is cheaper in a process that has had one thread only
     benchmark::Initialize(&count, arguments);
     benchmark::RunSpecifiedBenchmarks();
 }

@@ -190,7 +190,7 @@ HBRef<HBObject> HBCreateDeepCopy(HBObject* object)
         return copyDictionary(dictionary);
     if (auto set = HBCast<HBSet>(object))
         return copySet(set);
-    if (auto text = HBCast<HBString>(object))
-        return HBStringCreateCopy(text);
+    if (auto text = HBCast<HBMutableString>(object))
+        return HBMutableStringCreate(text->text());
     return object;
 }

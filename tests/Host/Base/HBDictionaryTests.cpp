@@ -33,3 +33,29 @@ TEST(HBDictionary, KeepsTheOrderOfInsertion)
     dictionary->set("a"_hb, "A"_hb);
     EXPECT_EQ(text(dictionary), "{b = B, d = d, a = A}");
 }
+
+TEST(HBDictionary, IsEqualInAnyOrder)
+{
+    auto first = HBDictionaryCreate({{"a"_hb, kHBTrue}, {"b"_hb, kHBFalse}, {"c"_hb, nullptr}});
+    auto second = HBDictionaryCreate({{"b"_hb, kHBFalse}, {"a"_hb, kHBTrue}});
+    EXPECT_TRUE(HBEqual(first, second));
+    EXPECT_EQ(HBHash(first), HBHash(second));
+}
+
+TEST(HBDictionary, CopiesShareAndDeepCopiesDoNot)
+{
+    auto label = HBMutableStringCreate("old");
+    auto inner = HBMutableArrayCreate();
+    inner->append(label);
+    auto dictionary = HBDictionaryCreate({{"inner"_hb, inner}});
+    auto copy = HBDictionaryCreateMutableCopy(dictionary);
+    auto deepCopy = HBCast<HBDictionary>(HBCreateDeepCopy(dictionary));
+    label->set("new");
+    inner->append(kHBTrue);
+    EXPECT_EQ(text(copy), "{inner = (new, true)}");
+    EXPECT_EQ(text(deepCopy), "{inner = (old)}");
+
+    auto innerCopy = deepCopy->get<HBMutableArray>("inner"_hb);
+    ASSERT_NE(innerCopy, nullptr);
+    EXPECT_NE(innerCopy->at<HBMutableString>(0), nullptr);
+}

@@ -1,0 +1,40 @@
+#include "Host/Base/HBPropertyList.h"
+
+#include "Host/Base/HBFile.h"
+#include "Host/Base/HBPropertyListInternal.h"
+
+static void setError(HBRef<HBError>* error, const std::string& reason)
+{
+    HBSetError(error, [&] {
+        auto text = HBStringCreate("Not a property list: " + reason + ".");
+        auto userInfo = HBDictionaryCreate({{kHBErrorDescriptionKey, text}});
+        return HBErrorCreate(kHBErrorDomainFile, kHBErrorFileCorrupt, userInfo);
+    });
+}
+
+HBRef<HBObject> HBPropertyListCreateWithData(HBData* data, HBRef<HBError>* error)
+{
+    std::string_view text(reinterpret_cast<const char*>(data->bytes()), size_t(data->length()));
+    std::string failure;
+    auto list = text.starts_with("bplist") ? HBPropertyListReadBinary(data, failure)
+                                           : HBPropertyListReadXML(data, failure);
+    if (!list)
+        setError(error, failure);
+    return list;
+}
+
+HBRef<HBData> HBPropertyListCreateData(const HBObject* list, HBRef<HBError>* error)
+{
+    std::string failure;
+    std::string bytes = HBPropertyListWriteBinary(list, failure);
+    if (!bytes.empty())
+        return HBDataCreate(bytes.data(), int64_t(bytes.size()));
+    setError(error, failure);
+    return nullptr;
+}
+
+bool HBPropertyListWriteToFile(const HBObject* list, std::string_view path, HBRef<HBError>* error)
+{
+    auto data = HBPropertyListCreateData(list, error);
+    return data && HBFileWrite(path, data, error);
+}

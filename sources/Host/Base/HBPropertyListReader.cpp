@@ -1,0 +1,251 @@
+#include "Host/Base/HBArray.h"
+#include "Host/Base/HBDate.h"
+#include "Host/Base/HBDictionary.h"
+#include "Host/Base/HBNumber.h"
+#include "Host/Base/HBPropertyListInternal.h"
+
+#include <bit>
+#include <cstring>
+
+static constexpr uint64_t kTrailerSize = 32;
+
+namespace {
+
+class Reader {
+public:
+    explicit Reader(HBData* data)
+        : data(data)
+        , bytes(data->bytes())
+        , size(uint64_t(data->length()))
+    {
+    }
+
+    HBRef<HBObject> readList();
+    const char* failure = nullptr;
+
+private:
+    // Objects are read once and shared, so each remembers what it would unfold to.
+    struct Made {
+        HBRef<HBObject> object;
+        uint32_t values = 1; // with those inside
+        uint32_t height = 0; // levels of arrays and dictionaries
+    };
+
+    std::nullptr_t fail(const char* reason)
+    {
+        failure = failure ? failure : reason;
+        return nullptr;
+    }
+
+    // Of up to 8 bytes. The trailer lies behind whatever is read, so a whole word is there.
+    uint64_t number(uint64_t at, uint64_t length) const
+    {
+        uint64_t word;
+        std::memcpy(&word, bytes + at, sizeof word);
+        return __builtin_bswap64(word) >> (64 - 8 * length);
+    }
+
+    bool readTrailer();
+    const Made* read(uint64_t number, uint32_t depth);
+    HBRef<HBObject> readNumber(uint8_t marker, uint64_t at);
+    HBRef<HBObject> readSequence(Made& made, uint8_t marker, uint64_t at, uint32_t depth);
+    bool readLength(uint64_t& at, uint64_t& length);
+    HBRef<HBObject> readText(uint8_t kind, uint64_t at, uint64_t length);
+    HBRef<HBObject> readArray(Made& made, uint64_t at, uint64_t length, uint32_t depth);
+    HBRef<HBObject> readDictionary(Made& made, uint64_t at, uint64_t length, uint32_t depth);
+    HBObject* readElement(Made& made, uint64_t at, uint32_t depth);
+
+    HBData* data;
+    const uint8_t* bytes;
+    uint64_t size;
+    uint64_t offsetSize = 0, referenceSize = 0, topObject = 0;
+    uint64_t end = 0;     // of the objects; their offsets begin here
+    uint64_t claimed = 0; // bytes of the sequences read so far
+    std::vector<Made> objects;
+};
+
+} // namespace
+
+HBRef<HBObject> Reader::readList()
+{
+    if (!readTrailer())
+        return fail("the table of its objects lies outside");
+    const Made* top = read(topObject, 0);
+    return top ? top->object : nullptr;
+}
+
+bool Reader::readTrailer()
+{
+    if (size < kHBPropertyListMagic.size() + kTrailerSize
+        || std::memcmp(bytes, kHBPropertyListMagic.data(), kHBPropertyListMagic.size()))
+        return false;
+    uint64_t trailer = size - kTrailerSize;
+    offsetSize = bytes[trailer + 6];
+    referenceSize = bytes[trailer + 7];
+    uint64_t count = number(trailer + 8, 8);
+    topObject = number(trailer + 16, 8);
+    end = number(trailer + 24, 8);
+    if (offsetSize < 1 || offsetSize > 8 || referenceSize < 1 || referenceSize > 8
+        || end < kHBPropertyListMagic.size() || end > trailer
+        || count > (trailer - end) / offsetSize)
+        return false;
+    objects.resize(count);
+    return true;
+}
+
+const Reader::Made* Reader::read(uint64_t number, uint32_t depth)
+{
+    if (number >= objects.size())
+        return fail("it refers to an object that is not there");
+    Made& made = objects[number];
+    if (!made.object) {
+        uint64_t at = this->number(end + number * offsetSize, offsetSize);
+        if (at < kHBPropertyListMagic.size() || at >= end)
+            return fail("an object lies outside");
+        uint8_t marker = bytes[at];
+        made.object = marker < kHBPropertyListData ? readNumber(marker, at + 1)
+                                                   : readSequence(made, marker, at + 1, depth);
+    }
+    if (depth + made.height > kHBPropertyListMaximumDepth)
+        return fail(kHBPropertyListTooDeep);
+    return made.object ? &made : nullptr;
+}
+
+HBRef<HBObject> Reader::readNumber(uint8_t marker, uint64_t at)
+{
+    uint64_t length = uint64_t(1) << (marker & 7);
+    if (marker == kHBPropertyListFalse || marker == kHBPropertyListTrue)
+        return HBBooleanFor(marker == kHBPropertyListTrue);
+    if (length > 8 || length > end - at)
+        return fail("a number is longer than its data");
+    uint64_t bits = number(at, length);
+    switch (marker) {
+    case kHBPropertyListInteger:
+    case kHBPropertyListInteger + 1:
+    case kHBPropertyListInteger + 2:
+    case kHBPropertyListInteger + 3:
+        return HBNumberCreateWithInteger(kHBNumberTypeLong, int64_t(bits));
+    case kHBPropertyListFloat:
+        return HBNumberCreateWithDouble(kHBNumberTypeFloat, std::bit_cast<float>(uint32_t(bits)));
+    case kHBPropertyListDouble:
+        return HBNumberCreateWithDouble(kHBNumberTypeDouble, std::bit_cast<double>(bits));
+    case kHBPropertyListDate:
+        return HBDateCreate(std::bit_cast<double>(bits));
+    }
+    return fail(kHBPropertyListUnknownKind);
+}
+
+// Everything that has a length.
+HBRef<HBObject> Reader::readSequence(Made& made, uint8_t marker, uint64_t at, uint32_t depth)
+{
+    uint8_t kind = marker & 0xF0;
+    uint64_t unit = kind == kHBPropertyListUTF16 ? 2
+        : kind == kHBPropertyListArray           ? referenceSize
+        : kind == kHBPropertyListDictionary      ? 2 * referenceSize
+                                                 : 1;
+    uint64_t length = marker & 0x0F;
+    if ((length == 0x0F && !readLength(at, length)) || length > (end - at) / unit)
+        return fail("an object is longer than its data");
+    // No two objects lie in the same bytes: else few of them could stand for endless memory.
+    claimed += length * unit;
+    if (claimed > size)
+        return fail("its objects overlap");
+
+    switch (kind) {
+    case kHBPropertyListData:
+        return HBDataCreateSlice(data, int64_t(at), int64_t(length));
+    case kHBPropertyListASCII:
+    case kHBPropertyListUTF16:
+        return readText(kind, at, length);
+    case kHBPropertyListArray:
+    case kHBPropertyListDictionary:
+        if (depth == kHBPropertyListMaximumDepth) // an object inside itself ends here, too
+            return fail(kHBPropertyListTooDeep);
+        made.height = 1;
+        return kind == kHBPropertyListArray ? readArray(made, at, length, depth + 1)
+                                            : readDictionary(made, at, length, depth + 1);
+    }
+    return fail(kHBPropertyListUnknownKind);
+}
+
+// The integer object behind a marker that has no room for the length.
+bool Reader::readLength(uint64_t& at, uint64_t& length)
+{
+    if (at == end || (bytes[at] & 0xFC) != kHBPropertyListInteger)
+        return false;
+    uint64_t integerSize = uint64_t(1) << (bytes[at] & 3);
+    at++;
+    if (integerSize > end - at)
+        return false;
+    length = number(at, integerSize);
+    at += integerSize;
+    return true;
+}
+
+HBRef<HBObject> Reader::readText(uint8_t kind, uint64_t at, uint64_t length)
+{
+    HBRef<HBString> text;
+    if (kind == kHBPropertyListASCII) {
+        text = HBStringCreateWithBytes(bytes + at, length, HBEncoding::ASCII);
+    } else {
+        std::u16string units(length, 0);
+        for (char16_t& unit : units) {
+            unit = char16_t(number(at, 2));
+            at += 2;
+        }
+        text = HBStringCreateWithUTF16(units);
+    }
+    return text ? std::move(text) : HBRef<HBString>(fail("a text is not valid"));
+}
+
+HBRef<HBObject> Reader::readArray(Made& made, uint64_t at, uint64_t length, uint32_t depth)
+{
+    std::vector<HBRef<HBObject>> elements;
+    elements.reserve(length);
+    for (uint64_t i = 0; i < length; i++) {
+        HBObject* element = readElement(made, at + i * referenceSize, depth);
+        if (!element)
+            return nullptr;
+        elements.push_back(element);
+    }
+    return HBArrayCreateWithVector(std::move(elements));
+}
+
+HBRef<HBObject> Reader::readDictionary(Made& made, uint64_t at, uint64_t length, uint32_t depth)
+{
+    HBDictionary::Table table;
+    table.reserve(length);
+    for (uint64_t i = 0; i < length; i++) {
+        HBObject* key = readElement(made, at + i * referenceSize, depth);
+        HBObject* value =
+            key ? readElement(made, at + (length + i) * referenceSize, depth) : nullptr;
+        if (!value)
+            return nullptr;
+        if (!HBCast<HBString>(key))
+            return fail(kHBPropertyListKeyIsNoText);
+        table.set(key, value);
+    }
+    return HBCreate<HBDictionary>(std::move(table));
+}
+
+HBObject* Reader::readElement(Made& made, uint64_t at, uint32_t depth)
+{
+    const Made* element = read(number(at, referenceSize), depth);
+    if (!element)
+        return nullptr;
+    // A few shared arrays can stand for more values than any program could walk.
+    if (uint64_t(made.values) + element->values > std::min<uint64_t>(size, UINT32_MAX))
+        return fail("it unfolds to more values than it has bytes");
+    made.values += element->values;
+    made.height = std::max(made.height, element->height + 1);
+    return element->object;
+}
+
+HBRef<HBObject> HBPropertyListReadBinary(HBData* data, std::string& failure)
+{
+    Reader reader(data);
+    auto list = reader.readList();
+    if (!list)
+        failure = reader.failure;
+    return list;
+}

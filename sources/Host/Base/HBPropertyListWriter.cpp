@@ -1,0 +1,230 @@
+#include "Host/Base/HBArray.h"
+#include "Host/Base/HBDate.h"
+#include "Host/Base/HBDictionary.h"
+#include "Host/Base/HBNumber.h"
+#include "Host/Base/HBPropertyListInternal.h"
+
+#include <bit>
+
+namespace {
+
+class Writer {
+public:
+    std::string write(const HBObject* list);
+    const char* failure = nullptr;
+
+private:
+    void fail(const char* reason) { failure = failure ? failure : reason; }
+
+    uint32_t add(const HBObject* object, uint32_t depth);
+    uint32_t* placeOf(const HBObject* object);
+    void addElements(const HBArray* array, uint32_t depth);
+    void addEntries(const HBDictionary* dictionary, uint32_t depth);
+
+    void put(uint64_t value, size_t length);
+    void putInteger(uint64_t value);
+    void putMarker(uint8_t kind, size_t length);
+    void putObject(const HBObject* object);
+    void putNumber(const HBNumber* number);
+    void putText(const HBString* text);
+    void putReferences(uint8_t kind, size_t length, size_t count);
+
+    std::vector<const HBObject*> objects; // by number
+    std::vector<uint32_t> references;     // of all arrays and dictionaries in the objects' order
+    size_t nextReference = 0;
+    size_t referenceSize = 0;
+    std::string bytes;
+
+    // The numbers + 1 of what is written once; floats and doubles by their bits.
+    HBTable<const HBObject*, uint32_t, HBObjectsByValue> texts;
+    HBTable<uint64_t, uint32_t> integers, floats, doubles;
+    uint32_t emptyArray = 0, emptyDictionary = 0;
+};
+
+} // namespace
+
+static size_t sizeOfInteger(uint64_t value)
+{
+    return value <= UINT8_MAX ? 1 : value <= UINT16_MAX ? 2 : value <= UINT32_MAX ? 4 : 8;
+}
+
+std::string Writer::write(const HBObject* list)
+{
+    add(list, 0);
+    if (failure)
+        return {};
+    bytes = kHBPropertyListMagic;
+    referenceSize = sizeOfInteger(objects.size() - 1);
+    std::vector<uint64_t> offsets;
+    offsets.reserve(objects.size());
+    for (const HBObject* object : objects) {
+        offsets.push_back(bytes.size());
+        putObject(object);
+        if (failure)
+            return {};
+    }
+
+    uint64_t start = bytes.size();
+    size_t offsetSize = sizeOfInteger(offsets.back());
+    for (uint64_t offset : offsets)
+        put(offset, offsetSize);
+    put(offsetSize, 7);
+    put(referenceSize, 1);
+    put(objects.size(), 8);
+    put(0, 8);
+    put(start, 8);
+    return std::move(bytes);
+}
+
+// Gives the object and what is inside their numbers, depth first.
+uint32_t Writer::add(const HBObject* object, uint32_t depth)
+{
+    auto array = HBCast<HBArray>(object);
+    auto dictionary = HBCast<HBDictionary>(object);
+    if ((array || dictionary) && depth == kHBPropertyListMaximumDepth)
+        fail(kHBPropertyListTooDeep);
+    if (objects.size() == UINT32_MAX)
+        fail("it holds too many values");
+    uint32_t* place = placeOf(object);
+    if (failure || (place && *place))
+        return place ? *place - 1 : 0;
+
+    auto number = uint32_t(objects.size());
+    objects.push_back(object);
+    if (place)
+        *place = number + 1;
+    if (array)
+        addElements(array, depth + 1);
+    if (dictionary)
+        addEntries(dictionary, depth + 1);
+    return number;
+}
+
+// Where the number of an equal object is kept; null for what is written each time.
+uint32_t* Writer::placeOf(const HBObject* object)
+{
+    if (HBCast<HBString>(object))
+        return &texts[object];
+    if (auto number = HBCast<HBNumber>(object)) {
+        if (number->isInteger())
+            return &integers[uint64_t(number->integer())];
+        auto& table = number->numberType() == kHBNumberTypeFloat ? floats : doubles;
+        return &table[std::bit_cast<uint64_t>(number->doubleValue())];
+    }
+    if (auto array = HBCast<HBArray>(object))
+        return array->count() ? nullptr : &emptyArray;
+    if (auto dictionary = HBCast<HBDictionary>(object))
+        return dictionary->count() ? nullptr : &emptyDictionary;
+    return nullptr;
+}
+
+void Writer::addElements(const HBArray* array, uint32_t depth)
+{
+    size_t at = references.size();
+    references.resize(at + size_t(array->count()));
+    for (const HBObject* element : *array) {
+        uint32_t number = add(element, depth);
+        references[at++] = number;
+    }
+}
+
+void Writer::addEntries(const HBDictionary* dictionary, uint32_t depth)
+{
+    auto count = size_t(dictionary->count());
+    size_t at = references.size();
+    references.resize(at + 2 * count);
+    for (auto [key, value] : *dictionary) {
+        if (!HBCast<HBString>(key))
+            fail(kHBPropertyListKeyIsNoText);
+        uint32_t number = add(key, depth);
+        references[at++] = number;
+    }
+    for (auto [key, value] : *dictionary) {
+        uint32_t number = add(value, depth);
+        references[at++] = number;
+    }
+}
+
+void Writer::put(uint64_t value, size_t length)
+{
+    uint64_t word = __builtin_bswap64(value);
+    bytes.append(reinterpret_cast<const char*>(&word) + 8 - length, length);
+}
+
+void Writer::putInteger(uint64_t value)
+{
+    size_t length = sizeOfInteger(value);
+    put(kHBPropertyListInteger + uint8_t(std::countr_zero(length)), 1);
+    put(value, length);
+}
+
+void Writer::putMarker(uint8_t kind, size_t length)
+{
+    put(kind | std::min<size_t>(length, 0x0F), 1);
+    if (length >= 0x0F)
+        putInteger(length);
+}
+
+void Writer::putObject(const HBObject* object)
+{
+    if (auto text = HBCast<HBString>(object)) {
+        putText(text);
+    } else if (auto number = HBCast<HBNumber>(object)) {
+        putNumber(number);
+    } else if (auto array = HBCast<HBArray>(object)) {
+        putReferences(kHBPropertyListArray, size_t(array->count()), size_t(array->count()));
+    } else if (auto dictionary = HBCast<HBDictionary>(object)) {
+        putReferences(kHBPropertyListDictionary, size_t(dictionary->count()),
+            2 * size_t(dictionary->count()));
+    } else if (auto boolean = HBCast<HBBoolean>(object)) {
+        put(boolean->value ? kHBPropertyListTrue : kHBPropertyListFalse, 1);
+    } else if (auto date = HBCast<HBDate>(object)) {
+        put(kHBPropertyListDate, 1);
+        put(std::bit_cast<uint64_t>(date->seconds), 8);
+    } else if (auto data = HBCast<HBData>(object)) {
+        putMarker(kHBPropertyListData, size_t(data->length()));
+        bytes.append(reinterpret_cast<const char*>(data->bytes()), size_t(data->length()));
+    } else {
+        fail(kHBPropertyListUnknownKind);
+    }
+}
+
+void Writer::putNumber(const HBNumber* number)
+{
+    if (number->isInteger()) {
+        putInteger(uint64_t(number->integer()));
+    } else if (number->numberType() == kHBNumberTypeFloat) {
+        put(kHBPropertyListFloat, 1);
+        put(std::bit_cast<uint32_t>(float(number->doubleValue())), 4);
+    } else {
+        put(kHBPropertyListDouble, 1);
+        put(std::bit_cast<uint64_t>(number->doubleValue()), 8);
+    }
+}
+
+void Writer::putText(const HBString* text)
+{
+    putMarker(
+        text->isASCII() ? kHBPropertyListASCII : kHBPropertyListUTF16, size_t(text->length()));
+    if (text->isASCII()) {
+        bytes += text->text();
+        return;
+    }
+    for (char16_t unit : text->utf16())
+        put(unit, 2);
+}
+
+void Writer::putReferences(uint8_t kind, size_t length, size_t count)
+{
+    putMarker(kind, length);
+    for (size_t i = 0; i < count; i++)
+        put(references[nextReference++], referenceSize);
+}
+
+std::string HBPropertyListWriteBinary(const HBObject* list, std::string& failure)
+{
+    Writer writer;
+    std::string bytes = writer.write(list);
+    failure = writer.failure ? writer.failure : "";
+    return bytes;
+}
