@@ -82,9 +82,9 @@ public:
 std::string HBFormatArguments(
     std::string_view format, std::initializer_list<HBFormatArgument> arguments);
 
-// Knows %@ %s %c %d %i %u %x %X %o %p %f %e %g %% with flags, width and precision; length letters
-// are read over. A missing argument prints its placeholder, surplus ones are ignored. Text from
-// outside is never a format.
+// Knows %@ %s %c %d %i %u %x %X %o %p %f %e %g %% with flags, width and precision (also as *);
+// length letters are read over. A missing argument prints its placeholder, surplus ones are
+// ignored, and bytes that are no UTF-8 become U+FFFD. Text from outside is never a format.
 template <class... Arguments>
 std::string HBFormat(std::string_view format, const Arguments&... arguments)
 {

@@ -51,6 +51,7 @@ private:
     };
 };
 
+// An integer that its kind can't hold takes the first one that can.
 HBRef<HBNumber> HBNumberCreateWithInteger(HBNumberType kind, int64_t value);
 HBRef<HBNumber> HBNumberCreateWithDouble(HBNumberType kind, double value);
 

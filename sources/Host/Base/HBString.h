@@ -61,7 +61,8 @@ struct HBRange {
 inline constexpr int64_t kHBNotFound = -1;
 
 // Text, immutable unless it is an HBMutableString. Stored as valid UTF-8; all positions and lengths
-// count UTF-16 units.
+// count UTF-16 units. Positions beyond the text are held at its ends, and one inside a surrogate
+// pair stands for the pair's beginning.
 struct HBString : HBObject {
     static constexpr HBClass& kClass = kHBStringClass;
 
@@ -111,12 +112,13 @@ size_t HBStringGetHash(const HBString* string);
 
 // From UTF-8. Null when the bytes are not valid.
 HBRef<HBString> HBStringCreate(std::string_view utf8);
+// UTF-16 is in this machine's byte order unless a mark says otherwise.
 HBRef<HBString> HBStringCreateWithBytes(const void* bytes, size_t length, HBEncoding encoding);
 HBRef<HBString> HBStringCreateWithUTF16(std::u16string_view units); // null: lone surrogate
 HBRef<HBString> HBStringCreateSubstring(const HBString* string, HBRange range);
 HBRef<HBString> HBStringCreateCopy(const HBString* string); // the same object when immutable
 
-// Bytes in ASCII, UTF-8, or Windows-1252; `loss` stands for each character that the encoding lacks.
+// `loss` stands for each character that the encoding lacks.
 std::string HBStringEncode(const HBString* string, HBEncoding encoding, char loss);
 
 // Empty pieces are kept unless told otherwise: "a\n" split at "\n" is "a" and "".
@@ -142,6 +144,7 @@ HBRef<HBString> HBStringCreateLowercase(const HBString* string);
 int64_t HBParseInteger(std::string_view text, const char** end = nullptr);
 double HBParseDouble(std::string_view text, const char** end = nullptr);
 
+// Bytes that are no UTF-8 become U+FFFD.
 struct HBMutableString : HBString {
     static constexpr HBClass& kClass = kHBMutableStringClass;
 
