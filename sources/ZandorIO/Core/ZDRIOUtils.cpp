@@ -2,7 +2,7 @@
 
 #include "Host/Base/HBFormat.h"
 #include "Host/Base/HBRandom.h"
-#include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Utils/ZDRStringScan.h"
 
 std::string ZDRIOCopyTrimmedCString(std::string_view string)
 {

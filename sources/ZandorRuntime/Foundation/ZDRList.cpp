@@ -149,28 +149,3 @@ ZDRLinkable* ZDRListGetLinkableObjectAtIndex(ZDRList* list, int64_t index)
     list->cursorIndex = index;
     return object;
 }
-
-constinit HBClass kZDRListNodeContextClass{
-    .name = "ZDRListNode",
-    .create = HBCreateInstance<ZDRListNode>,
-};
-
-uint32_t ZDRListNodeGetTypeID()
-{
-    return ZDRTypeRegister(kZDRListNodeContextClass);
-}
-
-HBRef<ZDRListNode> ZDRListNodeCreate()
-{
-    return HBCreate<ZDRListNode>();
-}
-
-HBObject* ZDRListNodeGetValue(const ZDRListNode* node)
-{
-    return node->value;
-}
-
-void ZDRListNodeSetValue(ZDRListNode* node, HBObject* value)
-{
-    node->value = value;
-}

@@ -3,7 +3,6 @@
 #include "Host/Base/HBObject.h"
 
 extern HBClass kZDRListContextClass;
-extern HBClass kZDRListNodeContextClass;
 
 // What can be in a list, in one at a time. It carries its own links, so that adding and removing
 // take constant time and no memory.
@@ -37,14 +36,3 @@ void ZDRListTransferObjects(ZDRList* from, ZDRList* to); // in front of those in
 int64_t ZDRListGetCount(const ZDRList* list);
 ZDRLinkable* ZDRListGetLastLinkableObject(const ZDRList* list);
 ZDRLinkable* ZDRListGetLinkableObjectAtIndex(ZDRList* list, int64_t index); // null outside
-
-// Puts an object without links into a list.
-struct ZDRListNode : ZDRLinkable {
-    static constexpr HBClass& kClass = kZDRListNodeContextClass;
-    HBRef<HBObject> value;
-};
-
-uint32_t ZDRListNodeGetTypeID();
-HBRef<ZDRListNode> ZDRListNodeCreate();
-HBObject* ZDRListNodeGetValue(const ZDRListNode* node);
-void ZDRListNodeSetValue(ZDRListNode* node, HBObject* value);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Host/Base/HBTable.h"
-#include "ZandorRuntime/Foundation/ZDRList.h"
+#include "ZandorRuntime/Foundation/ZDRListNode.h"
 
 extern HBClass kZDRObjectPoolContextClass;
 

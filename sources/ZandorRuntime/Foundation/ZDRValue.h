@@ -48,11 +48,3 @@ void ZDRValueMultFloat(const ZDRValue* a, ZDRValue* result, float factor);
 bool ZDRValueSetValueFromString(ZDRValue* value, const HBString* text);
 // "1,2,3", without the name of the type. Null for base types that are no floats or vectors.
 HBRef<HBString> ZDRStringCreateFromValue(const ZDRValue* value);
-
-// Numbers separated by white space, each perhaps with one comma after it. The first function stops
-// at what is no number, and a single number fills all places; the second one reads 0 there.
-void HBStringScanFloats(std::string_view text, double* numbers, int64_t count);
-void HBStringScanHGFloats(std::string_view text, double* numbers, int64_t count);
-
-// What follows the first occurrence of the prefix, null when nothing does.
-HBRef<HBString> ZDRStringCreateSubstringAfterPrefix(const HBString* text, std::string_view prefix);

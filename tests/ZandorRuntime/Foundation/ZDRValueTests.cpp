@@ -90,29 +90,6 @@ TEST(ZDRValue, IsReadFromTheTextsOfShaders)
     EXPECT_EQ(ZDRStringCreateFromValue(number), nullptr);
 }
 
-struct ScanCase {
-    const char* text;
-    std::array<double, 4> floats, hostFloats;
-};
-
-TEST(ZDRValue, NumbersAreScannedFromLists)
-{
-    const ScanCase cases[] = {
-        {"0.5", {0.5, 0.5, 0.5, 0.5}, {0.5, 0, 0, 0}},
-        {"1,2", {1, 2, 0, 9}, {1, 2, 0, 0}},
-        {" 1 , 2\n3\t,4,5", {1, 2, 3, 4}, {1, 2, 3, 4}},
-        {"1,,2", {1, 1, 1, 1}, {1, 0, 0, 0}},
-        {"", {0, 9, 9, 9}, {0, 0, 0, 0}},
-    };
-    for (const auto& [text, floats, hostFloats] : cases) {
-        std::array<double, 4> numbers{9, 9, 9, 9};
-        HBStringScanFloats(text, numbers.data(), 4);
-        EXPECT_EQ(numbers, floats) << text;
-        HBStringScanHGFloats(text, numbers.data(), 4);
-        EXPECT_EQ(numbers, hostFloats) << text;
-    }
-}
-
 TEST(ZDRValue, TellsTheInspectorItsTypeCountAndStorage)
 {
     auto value = ZDRValueCreateWithSemantic(kZDRBaseTypeVector4, kZDRTypeSemanticQuaternion, 2);
