@@ -144,7 +144,6 @@ HBRef<HGLContext> HGLContextWrapCurrent(HGLContext* shared)
     }
     if (!context->ownsNative) {
         // The application may have given it another window since it was wrapped.
-        std::lock_guard lock(context->mutex);
         context->drawSurface = eglGetCurrentSurface(EGL_DRAW);
         context->readSurface = eglGetCurrentSurface(EGL_READ);
     }

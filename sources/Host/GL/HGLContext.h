@@ -25,11 +25,12 @@ struct HGLContext : HBObject {
     void whenCurrent(std::function<void()> action);
 
     // EGL's names of the context and of what it is made current with. The surfaces are null when
-    // it draws into framebuffer objects only; change them under the lock.
+    // it draws into framebuffer objects only. They change while the context is current; another
+    // thread may try to lock it meanwhile.
     void* display = nullptr;
     void* native = nullptr;
-    void* drawSurface = nullptr;
-    void* readSurface = nullptr;
+    std::atomic<void*> drawSurface = nullptr;
+    std::atomic<void*> readSurface = nullptr;
     bool ownsNative = false;
 
     HBRecursiveMutex mutex{"GL context", HBLockPlace::GLContext};

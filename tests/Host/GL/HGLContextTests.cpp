@@ -235,6 +235,17 @@ TEST_P(HGLContexts, OfTheApplicationAreAdopted)
     EXPECT_EQ(eglGetCurrentContext(), foreign.native);
 }
 
+TEST(HGLContext, IsFreeForOthersWhenThePreviousOneHasLostItsWindow)
+{
+    auto context = makeContext(kHGLProfileLegacy);
+    ForeignContext foreign(kHGLProfileLegacy);
+    {
+        HGLContextLock lock(context);
+        eglDestroySurface(foreign.display, foreign.surface);
+    }
+    EXPECT_TRUE(onOtherThread([&] { return bool(HGLContextLock(context)); }));
+}
+
 TEST(HGLContext, TellsTheMemoryForTextures)
 {
     EXPECT_GT(HGLGetRendererInformation().textureMemory, 0);
