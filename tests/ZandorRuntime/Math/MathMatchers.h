@@ -1,21 +1,23 @@
 #pragma once
 
-#include "ZandorRuntime/Math/ZDRMatrix4x4.h"
-#include "ZandorRuntime/Math/ZDRQuaternion.h"
-
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 
-// Values that consist of doubles only, component by component: EXPECT_PRED3(near, a, b, 1e-9).
-template <class T> testing::AssertionResult near(const T& a, const T& b, double tolerance = 1e-12)
+inline constexpr double kPi = std::numbers::pi;
+
+// Compares values that consist of doubles component by component.
+template <class T>
+testing::AssertionResult isNear(const T& value, const T& expected, double tolerance = 1e-12)
 {
     static_assert(sizeof(T) % sizeof(double) == 0);
-    auto x = reinterpret_cast<const double*>(&a), y = reinterpret_cast<const double*>(&b);
+    auto a = reinterpret_cast<const double*>(&value),
+         b = reinterpret_cast<const double*>(&expected);
     for (size_t i = 0; i < sizeof(T) / sizeof(double); i++) {
-        if (!(std::abs(x[i] - y[i]) <= tolerance))
+        if (!(std::abs(a[i] - b[i]) <= tolerance))
             return testing::AssertionFailure()
-                << "component " << i << " is " << x[i] << " instead of " << y[i];
+                << "component " << i << " is " << a[i] << " instead of " << b[i];
     }
     return testing::AssertionSuccess();
 }
