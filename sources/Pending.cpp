@@ -17,7 +17,11 @@
 #include "ZandorRuntime/Core/ZDRLight.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRTextureSampler.h"
+#include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
@@ -48,6 +52,10 @@ constinit HBClass kZDRMaterialContextClass{.name = "ZDRMaterial", .base = &kZDRE
 constinit HBClass kZDRImageContextClass{.name = "ZDRImage", .base = &kZDREntityContextClass};
 constinit HBClass kZDREffectSlotContextClass{.name = "ZDREffectSlot"};
 
+HBRef<ZDRGeometry> ZDRGeometryCreate()
+{
+    return HBCreate<ZDRGeometry>();
+}
 ZDRMesh* ZDRGeometryGetMesh(ZDRGeometry*)
 {
     return nullptr;
@@ -56,7 +64,7 @@ HBArray* ZDRGeometryGetLOD(const ZDRGeometry*)
 {
     return nullptr;
 }
-bool ZDRGeometryIsAlwaysRendered(const ZDRGeometry*)
+bool ZDRGeometryIsAlwaysRendered(ZDRGeometry*)
 {
     return false;
 }

@@ -16,7 +16,7 @@ TEST(ZDRNodeArchive, BringsBackTheNodeAndWhatItCarries)
 {
     auto node = ZDRNodeCreate();
     auto camera = HBCreate<ZDRCamera>();
-    auto geometry = HBCreate<ZDRGeometry>();
+    auto geometry = ZDRGeometryCreate();
     ZDRNodeSetName(node, "name"_hb);
     ZDRNodeSetCamera(node, camera);
     ZDRNodeSetGeometry(node, geometry);
