@@ -12,6 +12,7 @@
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
+#include "ZandorRuntime/Core/ZDRGenericSource.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
@@ -285,4 +286,30 @@ int64_t ZDRLibraryGetEntryID(ZDRLibrary* library, HBObject* object)
 int64_t ZDRLibraryGetRemappedID(ZDRLibrary* library, int64_t archivedID, uint32_t typeID)
 {
     return ZDRLibraryGetEntry(library, typeID, archivedID) ? archivedID : 0;
+}
+
+static constexpr struct {
+    HBString* name;
+    HBClass* type;
+} kLibraryTypes[] = {
+    {"mesh"_hb, &kZDRGeometryContextClass},
+    {"geometry"_hb, &kZDRMeshContextClass},
+    {"genericSource"_hb, &kZDRGenericSourceContextClass},
+};
+
+HBString* ZDRLibraryGetStringForType(uint32_t typeID)
+{
+    for (auto [name, type] : kLibraryTypes) {
+        if (HBClassGetTypeID(*type) == typeID)
+            return name;
+    }
+    return nullptr;
+}
+uint32_t ZDRLibraryGetTypeForString(const HBString* key)
+{
+    for (auto [name, type] : kLibraryTypes) {
+        if (HBEqual(name, key))
+            return HBClassGetTypeID(*type);
+    }
+    return 0;
 }

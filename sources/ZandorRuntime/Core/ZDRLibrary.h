@@ -10,5 +10,10 @@ int64_t ZDRLibraryGetEntryID(ZDRLibrary* library, HBObject* object); // 0 when a
 // The ID that the reader gave to an entry of the archive, 0 when there is none.
 int64_t ZDRLibraryGetRemappedID(ZDRLibrary* library, int64_t archivedID, uint32_t typeID);
 
+// The names under which an archive holds the entries of a type: "mesh" for geometries, "geometry"
+// for meshes. Null and 0 for what it does not know.
+HBString* ZDRLibraryGetStringForType(uint32_t typeID);
+uint32_t ZDRLibraryGetTypeForString(const HBString* name);
+
 // The option that names the format for which a library is filled.
 extern HBString* const VORSceneSourceFormat; // "kSceneSourceFormat"
