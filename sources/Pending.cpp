@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
@@ -93,13 +94,17 @@ constinit HBClass kZDRAnimationManagerContextClass{.name = "ZDRAnimationManager"
 constinit HBClass kZDRAnimatableParamControllerContextClass{.name = "ZDRAnimatableParamController"};
 constinit HBClass kZDRModelValueStorageContextClass{.name = "ZDRModelValueStorage"};
 
+HBRef<ZDRAnimation> ZDRAnimationCreate()
+{
+    return HBCreate<ZDRAnimation>();
+}
 void ZDRAnimationSetOwner(ZDRAnimation* animation, ZDREntity* owner)
 {
     animation->owner = owner;
 }
-ZDREntity* ZDRAnimationGetOwner(const ZDRAnimation* animation)
+HBRef<ZDREntity> ZDRAnimationGetOwner(const ZDRAnimation* animation)
 {
-    return animation->owner;
+    return animation->owner.get();
 }
 
 HBRef<ZDRAnimationChannel> ZDRAnimationChannelCreate()
@@ -125,6 +130,7 @@ HBRef<ZDRAnimationManager> ZDRAnimationManagerCreate()
 {
     return nullptr;
 }
+void ZDRAnimationManagerSetSceneID(ZDRAnimationManager*, uint64_t) { }
 void ZDRAnimationManagerSetModelValueStorage(ZDRAnimationManager*, ZDRModelValueStorage*) { }
 void ZDRAnimationManagerAddAnimationForKey(ZDRAnimationManager*, ZDRAnimation*, ZDRModelTarget*,
     HBObject*, HBString*, ZDRAnimationChannel*)
@@ -136,6 +142,10 @@ void ZDRAnimationManagerAddAnimationGroupForKey(
 }
 void ZDRAnimationManagerRemoveAnimationForKey(ZDRAnimationManager*, HBObject*, HBString*) { }
 void ZDRAnimationManagerRemoveAnimationsForObject(ZDRAnimationManager*, HBObject*) { }
+HBRef<ZDRAnimationGroup> ZDRAnimationGroupCreate()
+{
+    return HBCreate<ZDRAnimationGroup>();
+}
 HBRef<ZDRModelValueStorage> ZDRModelValueStorageCreate()
 {
     return nullptr;

@@ -60,6 +60,7 @@ static void initialize(HBObject* object)
         scene->sceneID = nextSceneID++;
     }
     scene->animationManager = ZDRAnimationManagerCreate();
+    ZDRAnimationManagerSetSceneID(scene->animationManager, ZDRGetSceneID(scene));
     scene->constraintManager = ZDRConstraintManagerCreate(scene);
     scene->modelValueStorage = ZDRModelValueStorageCreate();
     scene->enginePipeline = ZDREnginePipelineCreate();
@@ -282,8 +283,10 @@ ZDRAnimationManager* ZDRSceneGetAnimationManager(const ZDRScene* scene)
 void ZDRSceneSetAnimationManager(ZDRScene* scene, ZDRAnimationManager* manager)
 {
     scene->animationManager = manager;
-    if (manager)
-        ZDRAnimationManagerSetModelValueStorage(manager, scene->modelValueStorage);
+    if (!manager)
+        return;
+    ZDRAnimationManagerSetSceneID(manager, ZDRGetSceneID(scene));
+    ZDRAnimationManagerSetModelValueStorage(manager, scene->modelValueStorage);
 }
 
 ZDRConstraintManager* ZDRSceneGetControllerManager(const ZDRScene* scene)

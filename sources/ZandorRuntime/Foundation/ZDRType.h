@@ -7,6 +7,8 @@
 #include "ZandorRuntime/Foundation/ZDRBaseType.h"
 
 struct ZDRLibrary; // the catalogue of loaded entries, ZandorIO/ZDRLibrary.h
+class ZDRModelPath;
+struct ZDRModelInfo;
 struct ZDRSphere;
 struct ZDRVector3;
 
@@ -19,6 +21,8 @@ struct ZDRProtocolWords {
     int32_t (*getValueSharedGroup)(HBObject*, const void* address) = nullptr;
     bool (*valuesAreLinked)(HBObject*, const void* address, const void* other) = nullptr;
     void (*valueDidChange)(HBObject*, const void* address) = nullptr;
+    // Names the member to which a key path leads. What it is written with is in ZDRModelPath.h.
+    void (*resolveModelPath)(HBObject*, ZDRModelPath path, ZDRModelInfo* result) = nullptr;
     HBRef<HBArray> (*copyInstanceVariables)(HBObject*) = nullptr;
 
     bool (*getBoundingBox)(

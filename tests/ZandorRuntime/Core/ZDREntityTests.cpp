@@ -53,8 +53,8 @@ TEST(ZDREntity, AnnouncesChangesOfAttributesOnce)
 TEST(ZDREntity, KnowsWhichTypesCanBelongToAScene)
 {
     EXPECT_TRUE(HBTypeIsZDREntity(ZDRNodeCreate().get()));
-    EXPECT_TRUE(HBTypeIsZDREntity(HBCreate<ZDRAnimationGroup>().get()));
-    EXPECT_FALSE(HBTypeIsZDREntity(HBCreate<ZDRAnimation>().get()));
+    EXPECT_TRUE(HBTypeIsZDREntity(ZDRAnimationGroupCreate().get()));
+    EXPECT_FALSE(HBTypeIsZDREntity(ZDRAnimationCreate().get()));
     EXPECT_FALSE(HBTypeIsZDREntity(HBCreate<ZDRFXProgram>().get()));
     EXPECT_FALSE(HBTypeIsZDREntity(ZDRTransformsCreate().get()));
     EXPECT_FALSE(HBTypeIsZDREntity(nullptr));
@@ -102,13 +102,13 @@ TEST(ZDREntity, SharesAttachmentsWithItsCopyButNotItsCustomValues)
 TEST(ZDREntity, LeavesItsAnimationsToTheOriginalOfACopy)
 {
     auto original = ZDRNodeCreate();
-    auto animation = HBCreate<ZDRAnimation>();
+    auto animation = ZDRAnimationCreate();
     ZDREntityAddAnimationForKey(original, animation, nullptr, "spin"_hb);
     {
         auto copy = ZDRNodeCreate();
         ZDREntityCopyTo(original, copy);
-        ZDREntityAddAnimationForKey(copy, HBCreate<ZDRAnimation>().get(), nullptr, "spin"_hb);
-        ZDREntityAddAnimationForKey(copy, HBCreate<ZDRAnimation>().get(), nullptr, "jump"_hb);
+        ZDREntityAddAnimationForKey(copy, ZDRAnimationCreate().get(), nullptr, "spin"_hb);
+        ZDREntityAddAnimationForKey(copy, ZDRAnimationCreate().get(), nullptr, "jump"_hb);
     }
     EXPECT_EQ(ZDRAnimationGetOwner(animation), original.get());
     ASSERT_EQ(ZDREntityGetAnimations(original)->count(), 1);

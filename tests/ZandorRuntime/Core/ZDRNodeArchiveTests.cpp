@@ -83,7 +83,7 @@ TEST(ZDRNodeArchive, TakesNothingOfTheWrongKind)
         EXPECT_EQ(ZDREntityGetShaderModifiers(node), nullptr);
         ZDRNodeGetName(node);
         ZDREntityGetValueForKey(node, "image"_hb);
-        ZDREntityAddAnimationForKey(node, HBCreate<ZDRAnimation>().get(), nullptr, "spin"_hb);
+        ZDREntityAddAnimationForKey(node, ZDRAnimationCreate().get(), nullptr, "spin"_hb);
         ZDRCopyPropertyList(node, library, nullptr, nullptr);
     }
 }

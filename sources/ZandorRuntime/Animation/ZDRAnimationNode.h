@@ -1,0 +1,111 @@
+#pragma once
+
+#include "ZandorRuntime/Animation/ZDRAnimation.h"
+
+#include <vector>
+
+struct ZDRAnimationChannel;
+struct ZDRAnimationGroup;
+struct ZDRAnimationStack;
+struct ZDRValue;
+
+extern HBClass kZDRAnimationNodeContextClass;
+
+// An event is pending from when it is queued and done once it has been called, so that it happens
+// once however often the node is queued.
+enum ZDRAnimationNodeFlag : uint32_t {
+    kZDRAnimationNodeStarted = 0x1, // has its start time
+    kZDRAnimationNodeSeen = 0x2,    // has been in a frame
+    kZDRAnimationNodeReverse = 0x4, // as of the last frame, like the next one
+    kZDRAnimationNodeActive = 0x8,
+    kZDRAnimationNodeCompleted = 0x10,
+    kZDRAnimationNodeCachedActive = 0x20, // results for the last time that was asked for
+    kZDRAnimationNodeCachedFinished = 0x40,
+    kZDRAnimationNodeCachedReverse = 0x80,
+    kZDRAnimationNodeReachedEnd = 0x100,
+    kZDRAnimationNodeRemoved = 0x200,
+    kZDRAnimationNodeDidStartPending = 0x400,
+    kZDRAnimationNodeDidStopPending = 0x800,
+    kZDRAnimationNodeCompletionPending = 0x1000,
+    kZDRAnimationNodeRemovalPending = 0x2000,
+    kZDRAnimationNodeDidStartDone = 0x4000,
+    kZDRAnimationNodeDidStopDone = 0x8000,
+    kZDRAnimationNodeCompletionDone = 0x10000,
+    kZDRAnimationNodeRemovalDone = 0x20000,
+    kZDRAnimationNodePaused = 0x40000,
+};
+
+// One playing instance of an animation. That of a group has the nodes of its members below it.
+struct ZDRAnimationNode : HBObject {
+    static constexpr HBClass& kClass = kZDRAnimationNodeContextClass;
+
+    // What the completed cycles of a cumulative animation add up to.
+    struct Repeat {
+        uint32_t step = 0;
+        HBRef<ZDRValue> accumulated; // `step` times the next one
+        HBRef<ZDRValue> cycleDelta;
+        HBRef<ZDRValue> scratch;
+    };
+
+    uint32_t flags = 0;
+    HBRef<ZDRAnimation> animation;
+    double startTime = 0;
+    double pauseTime = 0;
+    double lastTime = kZDRForever;     // for which the next two and the cached flags hold
+    double contentTime = 0;            // in the cycle, in seconds
+    double progress = 0;               // of all cycles; 1 and more: finished
+    double currentEvaluationTime = -1; // in the cycle, from 0 to 1
+    double weight = 0;
+    double transactionStartTime;
+    std::unique_ptr<Repeat> repeat; // cumulative animations only
+
+    ZDRAnimationStack* stack = nullptr; // neither it nor the parent is retained
+    ZDRAnimationNode* parent = nullptr;
+    std::vector<HBRef<ZDRAnimationNode>> children;
+    HBRef<HBString> key;
+    HBRef<ZDRAnimationChannel> channel;
+    HBRef<HBObject> completionItem; // the transaction that waits for the node
+    void (*completionCallback)(ZDRAnimationNode* node) = nullptr;
+
+protected:
+    ZDRAnimationNode();
+};
+
+uint32_t ZDRAnimationNodeGetTypeID();
+HBRef<ZDRAnimationNode> ZDRAnimationNodeCreate();
+
+ZDRAnimation* ZDRAnimationNodeGetAnimation(const ZDRAnimationNode* node);
+void ZDRAnimationNodeSetAnimation(ZDRAnimationNode* node, ZDRAnimation* animation);
+void ZDRAnimationNodeSetKey(ZDRAnimationNode* node, HBString* key);
+double ZDRAnimationNodeGetStartTime(const ZDRAnimationNode* node);
+void ZDRAnimationNodeSetStartTime(ZDRAnimationNode* node, double seconds);
+double ZDRAnimationNodeGetTransactionStartTime(const ZDRAnimationNode* node);
+double ZDRAnimationNodeGetCurrentEvaluationTime(const ZDRAnimationNode* node);
+void ZDRAnimationNodeSetCurrentEvaluationTime(ZDRAnimationNode* node, double time);
+
+// The manager pauses and resumes; these only store.
+bool ZDRAnimationNodeGetPaused(const ZDRAnimationNode* node);
+void ZDRAnimationNodeSetPaused(ZDRAnimationNode* node, bool flag);
+double ZDRAnimationNodeGetPauseTime(const ZDRAnimationNode* node);
+void ZDRAnimationNodeSetPauseTime(ZDRAnimationNode* node, double seconds);
+
+HBObject* ZDRAnimationNodeGetCompletionItem(const ZDRAnimationNode* node);
+void ZDRAnimationNodeSetCompletionItem(ZDRAnimationNode* node, HBObject* item);
+void (**ZDRAnimationNodeGetCompletionCallback(ZDRAnimationNode* node))(ZDRAnimationNode* node);
+
+void ZDRAnimationNodeAddChild(ZDRAnimationNode* parent, ZDRAnimationNode* child);
+ZDRAnimationNode* ZDRAnimationNodeGetParent(const ZDRAnimationNode* node);
+int64_t ZDRAnimationNodeGetChildCount(const ZDRAnimationNode* node);
+ZDRAnimationNode* ZDRAnimationNodeGetChildAtIndex(const ZDRAnimationNode* node, int64_t index);
+
+// The place in the cycle, in seconds, at a time of the node's clock. The outputs may be null.
+double ZDRAnimationNodeGetContentTimeForTime(
+    ZDRAnimationNode* node, bool* reverse, bool* finished, bool* active, double time);
+double ZDRAnimationNodeGetWeightAtTime(ZDRAnimationNode* node, double time); // with its fades
+void ZDRAnimationNodeSetRepeatStep(ZDRAnimationNode* node, uint32_t step);
+
+// Make the nodes and put them into the stacks of their targets.
+HBRef<ZDRAnimationNode> ZDRAnimationNodeCreateWithAnimationAndAddToAnimationManager(
+    ZDRAnimationManager* manager, ZDRAnimation* animation, ZDRModelTarget* target, HBString* key);
+HBRef<ZDRAnimationNode> ZDRAnimationNodeCreateWithAnimationGroupAndAddToAnimationManager(
+    ZDRAnimationManager* manager, ZDRAnimationGroup* group, HBObject* object, HBString* key);

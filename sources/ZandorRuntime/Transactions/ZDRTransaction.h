@@ -1,0 +1,83 @@
+#pragma once
+
+#include "Host/Base/HBBox.h"
+#include "Host/Base/HBDictionary.h"
+
+#include <vector>
+
+struct ZDRAnimationNode;
+struct ZDRTimingFunction;
+
+extern HBClass kZDRTransactionContextClass;
+
+// Makes a posted change in the runtime. The object is the public one that was given to the command.
+// Called inside a flush, under the lock of the scene: it takes no lock of a GL context, view or
+// renderer. The result is ignored.
+using ZDRCommandApplyFunction = bool (*)(
+    HBObject* object, uint64_t commandID, HBObject* arguments, HBString* keyPath, double duration);
+
+// Changes that belong together, on one thread. They animate over the transaction's duration, and
+// its completion block is called when all has come to rest. Under each thread's explicit
+// transactions lies an implicit one, of duration 0, which takes the changes made outside them.
+struct ZDRTransaction : HBObject {
+    static constexpr HBClass& kClass = kZDRTransactionContextClass;
+
+    HBRef<HBMutableDictionary> values; // of the public layer
+    HBRef<ZDRTimingFunction> timingFunction;
+    double duration = 0;
+    uint32_t pendingAnimationCount = 0;
+    bool isFlushed = false;
+    bool isImplicit = false;
+    bool isCommitted = false;
+    bool disablesActions = false;
+    bool isImmediate = false;
+    std::vector<HBRef<ZDRTransaction>> children; // begun inside it and not complete yet
+    HBRef<ZDRTransaction> parent;
+    HBRef<HBCallable> completionBlock; // void()
+};
+
+// The calling thread's innermost transaction, and the number of explicit ones.
+ZDRTransaction* ZDRTransactionGetCurrent();
+int64_t ZDRTransactionGetCurrentDepth();
+
+// 0.25 seconds, or as the explicit transaction around it.
+void ZDRTransactionBegin();
+// Flushes, unless a thread has an explicit transaction open.
+void ZDRTransactionCommit();
+// Applies what has been posted, on all threads, in order, up to the first command of an open
+// explicit transaction. Waits for frames that are being drawn. Does nothing inside a flush.
+void ZDRTransactionFlush();
+
+// Settings of the current transaction.
+double ZDRTransactionGetDuration();
+void ZDRTransactionSetDuration(double seconds);
+ZDRTimingFunction* ZDRTransactionGetTimingFunction(); // null: the default one
+void ZDRTransactionSetTimingFunction(ZDRTimingFunction* function);
+bool ZDRTransactionGetDisableActions();
+void ZDRTransactionSetDisableActions(bool flag); // changes don't animate
+HBCallable* ZDRTransactionGetCompletionBlock();
+void ZDRTransactionSetCompletionBlock(HBCallable* block); // called on the main queue
+HBObject* ZDRTransactionGetValue(const HBString* key);
+void ZDRTransactionSetValue(HBString* key, HBObject* value);
+bool ZDRTransactionIsImmediate(const ZDRTransaction* transaction);
+void ZDRTransactionSetImmediateMode(bool flag); // whoever posts applies the change at once instead
+
+// Posts a change. The scene of the core object, or without one of the context, is locked for it.
+// With a key path, the arguments or the first of them are the new value of that property.
+void ZDRTransactionAddCommand(ZDRTransaction* transaction, HBObject* context, HBObject* object,
+    HBObject* coreObject, uint64_t commandID, HBObject* arguments, HBString* keyPath,
+    bool canCollapse, ZDRCommandApplyFunction applyFunction);
+
+// Keep flushes out while a scene is read or drawn. Counted for each thread.
+void ZDRTransactionLock();
+void ZDRTransactionUnlock();
+bool ZDRTransactionIsLocked();
+
+// For animations. Those that start together share the time of the flush.
+double ZDRTransactionGetAtomicTime();
+// Of the transaction that this thread is applying: 0 and null outside a flush.
+double ZDRTransactionGetCurrentlyCommittedDuration();
+HBRef<ZDRTimingFunction> ZDRTransactionGetCurrentlyCommittedTimingFunction();
+// Makes the transaction that is being applied wait for the node's end.
+void ZDRTransactionAddAnimationNode(ZDRAnimationNode* node);
+void ZDRTransactionAnimationDidComplete(ZDRAnimationNode* node);
