@@ -27,11 +27,13 @@
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
+#include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
 #include "ZandorRuntime/FX/ZDRFXProgram.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
+#include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 
 #include <algorithm>
 
@@ -47,41 +49,31 @@ bool ZDRLightGetCastShadow(const ZDRLight* light)
 
 // Geometries and materials
 
-constinit HBClass kZDRGeometryContextClass{.name = "ZDRGeometry", .base = &kZDREntityContextClass};
 constinit HBClass kZDRFloorContextClass{.name = "ZDRFloor", .base = &kZDRGeometryContextClass};
+constinit HBClass kZDRParametricGeometryContextClass{
+    .name = "ZDRParametricGeometry", .base = &kZDRGeometryContextClass};
 constinit HBClass kZDRMeshContextClass{.name = "ZDRMesh", .base = &kZDREntityContextClass};
-constinit HBClass kZDRMaterialContextClass{.name = "ZDRMaterial", .base = &kZDREntityContextClass};
 constinit HBClass kZDRImageContextClass{.name = "ZDRImage", .base = &kZDREntityContextClass};
-constinit HBClass kZDREffectSlotContextClass{.name = "ZDREffectSlot"};
+constinit HBClass kZDRTextureSamplerContextClass{.name = "ZDRTextureSampler"};
 
-HBRef<ZDRGeometry> ZDRGeometryCreate()
-{
-    return HBCreate<ZDRGeometry>();
-}
-ZDRMesh* ZDRGeometryGetMesh(ZDRGeometry*)
-{
-    return nullptr;
-}
-HBArray* ZDRGeometryGetLOD(const ZDRGeometry*)
-{
-    return nullptr;
-}
-bool ZDRGeometryIsAlwaysRendered(ZDRGeometry*)
+bool ZDRImageIsValid(ZDRImage*)
 {
     return false;
 }
-void ZDRGeometryTrackNode(ZDRGeometry*, ZDRNode*) { }
-void ZDRGeometryUntrackNode(ZDRGeometry*, ZDRNode*) { }
-void ZDRGeometryShadingDidUpdate(ZDRGeometry*) { }
-void ZDRMaterialShadingDidUpdate(ZDRMaterial*) { }
+bool ZDRImageHasAlpha(ZDRImage*)
+{
+    return false;
+}
+HBRef<ZDRTextureSampler> ZDRTextureSamplerCreate()
+{
+    return HBCreate<ZDRTextureSampler>();
+}
+
 float ZDRFloorGetReflectionFallOffEnd(const ZDRFloor*)
 {
     return 0;
 }
-HBRef<ZDREffectSlot> ZDREffectSlotCreate(HBObject*, int32_t)
-{
-    return HBCreate<ZDREffectSlot>();
-}
+void ZDRParametricGeometryMaterialDidChange(ZDRParametricGeometry*) { }
 
 // Animations
 
@@ -232,6 +224,26 @@ constinit HBClass kZDRFXProgramContextClass{
     .name = "ZDRFXProgram", .base = &kZDREntityContextClass};
 constinit HBClass kZDRShaderModifierContextClass{.name = "ZDRShaderModifier"};
 
+constinit HBClass kZDRFXGLSLProfileContextClass{
+    .name = "ZDRFXGLSLProfile", .base = &kZDREffectProfileContextClass};
+constinit HBClass kZDRImageProxyContextClass{.name = "ZDRImageProxy"};
+constinit HBClass kZDRTextureContextClass{.name = "ZDRTexture"};
+
+HBRef<ZDRFXGLSLProfile> ZDRFXGLSLProfileCreate()
+{
+    auto profile = HBCreate<ZDRFXGLSLProfile>();
+    profile->kind = kZDREffectProfileGLSL;
+    return profile;
+}
+bool ZDRFXGLSLProfileIsOpaque(const ZDRFXGLSLProfile*)
+{
+    return true;
+}
+bool ZDRImageProxyIsOpaque(ZDRImageProxy*, HBObject*)
+{
+    return true;
+}
+
 HBRef<ZDREnginePipeline> ZDREnginePipelineCreate()
 {
     return nullptr;
@@ -292,6 +304,14 @@ int64_t ZDRLibraryGetEntryID(ZDRLibrary* library, HBObject* object)
     auto found = entries ? std::find(entries->begin(), entries->end(), object)
                          : std::vector<HBRef<HBObject>>::iterator();
     return entries && found != entries->end() ? found - entries->begin() + 1 : 0;
+}
+HBDictionary* ZDRLibraryGetSerializedDictionary(const ZDRLibrary* library)
+{
+    return library->serialized;
+}
+ZDRLibrary* ZDRLibraryFromOptions(const HBDictionary* options)
+{
+    return options ? options->get<ZDRLibrary>("__library__"_hb) : nullptr;
 }
 int64_t ZDRLibraryGetRemappedID(ZDRLibrary* library, int64_t archivedID, uint32_t typeID)
 {

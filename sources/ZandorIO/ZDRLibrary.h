@@ -11,6 +11,7 @@ struct ZDRLibrary : HBObject {
     static constexpr HBClass& kClass = kZDRLibraryContextClass;
 
     HBTable<uint32_t, std::vector<HBRef<HBObject>>> entries; // by type id
+    HBRef<HBDictionary> serialized;
 };
 
 HBRef<ZDRLibrary> ZDRLibraryCreate();

@@ -35,6 +35,8 @@ enum ZDREffectCommonProfileFlag : uint16_t {
     kZDRCommonProfileOpaque = 0x100, // the answer, when the bit before is set
 };
 
+constexpr uint16_t kZDRCommonProfileProxyCacheOfRenderer = 0x3FF;
+
 // How the built-in shaders light a surface, and with what content. Its hash codes choose the shader
 // program, so every change that alters one of them is reported to the engine; the answers on
 // opacity and images are kept until something they rest on changes. The floats are animated in
@@ -55,7 +57,7 @@ struct ZDREffectCommonProfile : ZDREffectProfile {
     bool perPixelLit = true;
     bool lockAmbientWithDiffuse = false;
     uint16_t flags = 0;
-    uint16_t proxyCache = 0; // the low 10 bits are the renderer's: slots whose proxies have run
+    uint16_t proxyCache = 0; // the renderer's part: slots whose proxies have run
     HBRef<ZDRFXProgram> attachedProgram;
 };
 

@@ -9,6 +9,11 @@ HBObject* ZDRLibraryGetEntry(ZDRLibrary* library, uint32_t typeID, int64_t entry
 int64_t ZDRLibraryGetEntryID(ZDRLibrary* library, HBObject* object); // 0 when absent
 // The ID that the reader gave to an entry of the archive, 0 when there is none.
 int64_t ZDRLibraryGetRemappedID(ZDRLibrary* library, int64_t archivedID, uint32_t typeID);
+// The archive that is being read: for each kind of entry, and for "effect", a dictionary from the
+// decimal text of the entry ID to the entry's property list.
+HBDictionary* ZDRLibraryGetSerializedDictionary(const ZDRLibrary* library);
+// The library into which an archive is read, from the options of the reading callbacks.
+ZDRLibrary* ZDRLibraryFromOptions(const HBDictionary* options);
 
 // The names under which an archive holds the entries of a type: "mesh" for geometries, "geometry"
 // for meshes. Null and 0 for what it does not know.

@@ -1,0 +1,251 @@
+#include "ZandorRuntime/Core/ZDREffectSlot.h"
+
+#include "ZandorRuntime/Core/ZDREffectCommonProfileInternal.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRTextureSampler.h"
+#include "ZandorRuntime/Core/ZDRTransforms.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
+
+#include <cstring>
+
+static constexpr uint16_t kOpacity = kZDRCommonProfileOpacityValid;
+static constexpr uint16_t kImagesCount = kZDRCommonProfileImagesCountValid;
+
+// Reports
+
+static void didChange(ZDREffectSlot* slot, uint16_t outdated = 0)
+{
+    if (slot->profile)
+        ZDREffectCommonProfileDidChange(slot->profile, outdated);
+    if (slot->property != kZDREffectSlotCustom)
+        return;
+    auto owner = slot->customOwner.get();
+    if (auto geometry = HBCast<ZDRGeometry>(owner))
+        ZDRGeometryShadingDidUpdate(geometry);
+    else if (auto material = HBCast<ZDRMaterial>(owner))
+        ZDRMaterialShadingDidUpdate(material);
+}
+
+template <class T>
+static void setReference(ZDREffectSlot* slot, HBRef<T>& field, T* object, uint16_t outdated = 0)
+{
+    if (field == object)
+        return;
+    field = object;
+    didChange(slot, outdated);
+}
+
+// Animations write the members by address. References take the place of references, all else is
+// copied.
+
+template <class T> static void assignReference(HBRef<T>& field, const void* bytes)
+{
+    HBObject* object;
+    std::memcpy(&object, bytes, sizeof object);
+    field = HBCast<T>(object);
+}
+
+static void setValue(HBObject* object, void* address, const void* bytes, int64_t length)
+{
+    auto slot = static_cast<ZDREffectSlot*>(object);
+    uint16_t outdated = 0;
+    if (address == &slot->image) {
+        assignReference(slot->image, bytes);
+        outdated = kOpacity | kImagesCount;
+    } else if (address == &slot->imageProxy) {
+        assignReference(slot->imageProxy, bytes);
+        outdated = kOpacity | kImagesCount;
+    } else if (address == &slot->texture) {
+        assignReference(slot->texture, bytes);
+        outdated = kOpacity | kImagesCount;
+    } else {
+        std::memcpy(address, bytes, size_t(length));
+        bool isColor = address >= &slot->color && address < &slot->color + 1;
+        outdated = isColor ? kOpacity : 0;
+    }
+    if (slot->profile)
+        ZDREffectCommonProfileDidChange(slot->profile, outdated);
+}
+
+static HBRef<HBArray> copyInstanceVariables(HBObject* object)
+{
+    auto slot = static_cast<ZDREffectSlot*>(object);
+    return ZDRInstanceVariablesCreate({
+        {"color"_hb, kZDRBaseTypeColor4, &slot->color},
+        {"image"_hb, kZDRBaseTypePtr, &slot->image, kZDRTypeSemanticObjectSlot},
+        {"sampler"_hb, kZDRBaseTypePtr, &slot->textureSampler, kZDRTypeSemanticObjectSlot},
+        {"texture"_hb, kZDRBaseTypePtr, &slot->texture, kZDRTypeSemanticObjectSlot},
+        {"imageProxy"_hb, kZDRBaseTypePtr, &slot->imageProxy, kZDRTypeSemanticObjectSlot},
+        {"transforms"_hb, kZDRBaseTypePtr, &slot->imageTransform, kZDRTypeSemanticObjectSlot},
+        {"uvSet"_hb, kZDRBaseTypeInt, &slot->uvSet},
+        {"intensity"_hb, kZDRBaseTypeFloat, &slot->intensity},
+    });
+}
+
+static constexpr ZDRProtocolWords protocols{
+    .setValue = setValue, .copyInstanceVariables = copyInstanceVariables};
+
+constinit HBClass kZDREffectSlotContextClass{
+    .name = "ZDREffectSlot",
+    .create = HBCreateInstance<ZDREffectSlot>,
+    .protocols = &protocols,
+};
+
+uint32_t ZDREffectSlotGetTypeID()
+{
+    return ZDRTypeRegister(kZDREffectSlotContextClass);
+}
+
+HBRef<ZDREffectSlot> ZDREffectSlotCreate(HBObject* owner, int32_t property)
+{
+    auto slot = HBCreate<ZDREffectSlot>();
+    slot->property = property;
+    if (property <= kZDREffectPropertyFresnelExponent)
+        slot->profile = HBCast<ZDREffectCommonProfile>(owner);
+    else if (property == kZDREffectSlotCustom)
+        slot->customOwner = owner;
+    return slot;
+}
+
+void ZDREffectSlotCopy(const ZDREffectSlot* source, ZDREffectSlot* destination)
+{
+    ZDREffectSlotSetColor(destination, &source->color);
+    ZDREffectSlotSetImage(destination, source->image);
+    ZDREffectSlotSetImageProxy(destination, source->imageProxy);
+    ZDREffectSlotSetTextureSampler(destination, source->textureSampler);
+    ZDREffectSlotSetImageTransform(destination, source->imageTransform);
+    ZDREffectSlotSetTexture(destination, source->texture);
+    ZDREffectSlotSetUVSet(destination, source->uvSet);
+}
+
+const ZDRColor4* ZDREffectSlotGetColor(const ZDREffectSlot* slot)
+{
+    return &slot->color;
+}
+
+// Whether the surface may turn from opaque to transparent, or back.
+static bool opacityDependsOn(
+    const ZDREffectSlot* slot, const ZDRColor4& old, const ZDRColor4& color)
+{
+    if ((old.a == 0 || old.a == 1) && color.a != old.a)
+        return true;
+    return slot->property == kZDREffectPropertyTransparent
+        && ZDRColor4IsBlack(old, true) != ZDRColor4IsBlack(color, true);
+}
+
+void ZDREffectSlotSetColor(ZDREffectSlot* slot, const ZDRColor4* newColor)
+{
+    ZDRColor4 color = newColor ? *newColor : ZDRColor4{0, 0, 0, 1};
+    ZDRColor4 old = slot->color;
+    if (color == old)
+        return;
+    slot->color = color;
+    didChange(slot, opacityDependsOn(slot, old, color) ? kOpacity : 0);
+}
+
+ZDRImage* ZDREffectSlotGetImage(const ZDREffectSlot* slot)
+{
+    return slot->image;
+}
+
+HBRef<ZDRImage>* ZDREffectSlotGetImageHandle(ZDREffectSlot* slot)
+{
+    return &slot->image;
+}
+
+void ZDREffectSlotSetImage(ZDREffectSlot* slot, ZDRImage* image)
+{
+    setReference(slot, slot->image, image, kOpacity | kImagesCount);
+}
+
+ZDRImageProxy* ZDREffectSlotGetImageProxy(const ZDREffectSlot* slot)
+{
+    return slot->imageProxy;
+}
+
+void ZDREffectSlotSetImageProxy(ZDREffectSlot* slot, ZDRImageProxy* proxy)
+{
+    if (slot->profile && slot->imageProxy != proxy)
+        slot->profile->proxyCache &= ~kZDRCommonProfileProxyCacheOfRenderer;
+    setReference(slot, slot->imageProxy, proxy, kOpacity | kImagesCount);
+}
+
+ZDRTexture* ZDREffectSlotGetTexture(const ZDREffectSlot* slot)
+{
+    return slot->texture;
+}
+
+void ZDREffectSlotSetTexture(ZDREffectSlot* slot, ZDRTexture* texture)
+{
+    slot->texture = texture;
+}
+
+ZDRTextureSampler* ZDREffectSlotGetTextureSampler(const ZDREffectSlot* slot)
+{
+    return slot->textureSampler;
+}
+
+void ZDREffectSlotSetTextureSampler(ZDREffectSlot* slot, ZDRTextureSampler* sampler)
+{
+    setReference(slot, slot->textureSampler, sampler);
+}
+
+ZDRTransforms* ZDREffectSlotGetImageTransform(const ZDREffectSlot* slot)
+{
+    return slot->imageTransform;
+}
+
+void ZDREffectSlotSetImageTransform(ZDREffectSlot* slot, ZDRTransforms* transforms)
+{
+    setReference(slot, slot->imageTransform, transforms);
+}
+
+float ZDREffectSlotGetIntensity(const ZDREffectSlot* slot)
+{
+    return slot->intensity;
+}
+
+void ZDREffectSlotSetIntensity(ZDREffectSlot* slot, float intensity)
+{
+    float old = slot->intensity;
+    slot->intensity = intensity;
+    if (intensity != old && (old == 0 || old == 1))
+        didChange(slot);
+}
+
+int64_t ZDREffectSlotGetUVSet(const ZDREffectSlot* slot)
+{
+    return slot->uvSet;
+}
+
+void ZDREffectSlotSetUVSet(ZDREffectSlot* slot, int64_t uvSet)
+{
+    if (uvSet == slot->uvSet)
+        return;
+    slot->uvSet = int32_t(uvSet);
+    didChange(slot);
+}
+
+ZDREffectCommonProfile* ZDREffectSlotGetCommonProfile(const ZDREffectSlot* slot)
+{
+    return slot->profile;
+}
+
+bool ZDREffectSlotHasContent(const ZDREffectSlot* slot)
+{
+    return slot->texture || slot->imageProxy || (slot->image && ZDRImageIsValid(slot->image));
+}
+
+uint32_t ZDREffectSlotGetHashCode(const ZDREffectSlot* slot)
+{
+    uint32_t hash = uint32_t(slot->intensity != 1) << 13;
+    if (ZDREffectSlotHasContent(slot))
+        return hash | 1;
+    if (slot->property == kZDREffectPropertyNormal)
+        return hash;
+    return hash | uint32_t(ZDRColor4IsBlack(slot->color, true)) << 1
+        | uint32_t(ZDRColor4IsWhite(slot->color, true)) << 2 | uint32_t(slot->color.a >= 1) << 3;
+}

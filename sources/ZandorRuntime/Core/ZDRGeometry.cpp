@@ -1,0 +1,499 @@
+#include "ZandorRuntime/Core/ZDRGeometryInternal.h"
+
+#include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
+#include "ZandorRuntime/Core/ZDRLOD.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRNotificationCenter.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
+
+template <class Block> static void forEachLevel(const HBArray* levels, Block&& block)
+{
+    for (int64_t i = 0; levels && i < levels->count(); i++) {
+        if (auto level = levels->at<ZDRLOD>(i))
+            block(level);
+    }
+}
+
+static void trackNodeInLevels(const HBArray* levels, ZDRNode* node, bool track)
+{
+    forEachLevel(levels, [=](ZDRLOD* level) {
+        if (level->geometry)
+            (track ? ZDRGeometryTrackNode : ZDRGeometryUntrackNode)(level->geometry, node);
+    });
+}
+
+// The type
+
+static void initialize(HBObject* object)
+{
+    ZDRGeometryInit(static_cast<ZDRGeometry*>(object));
+}
+
+void ZDRGeometryInit(ZDRGeometry* geometry)
+{
+    geometry->materials = HBMutableArrayCreate();
+    geometry->bindInfos = HBMutableArrayCreate();
+}
+
+void ZDRGeometryHBFinalize(HBObject* object)
+{
+    ZDRNotificationCenterPostNotification(
+        ZDRNotificationCenterGetSharedInstance(), kZDRNotificationGeometryWillDie, object);
+    ZDREntityHBFinalize(object);
+}
+
+HBRef<HBString> ZDRGeometryHBCopyFormatDescription(const HBObject* object)
+{
+    auto geometry = static_cast<ZDRGeometry*>(const_cast<HBObject*>(object));
+    return HBStringCreateWithFormat("<%s:%p mesh:%p materials:%ld>", object->objectClass()->name,
+        static_cast<const void*>(geometry), static_cast<const void*>(ZDRGeometryGetMesh(geometry)),
+        ZDRGeometryGetMaterialsAndBindInfoCount(geometry));
+}
+
+HBRef<HBArray> ZDRGeometryCopyInstanceVariables(HBObject* object)
+{
+    auto geometry = static_cast<ZDRGeometry*>(object);
+    auto slot = [](HBString* name, const void* address) -> ZDRInstanceVariable {
+        return {name, kZDRBaseTypePtr, address, kZDRTypeSemanticObjectSlot};
+    };
+    return ZDRInstanceVariablesCreate({
+        {"name"_hb, kZDRBaseTypePtr, ZDRGeometryGetName(geometry), kZDRTypeSemanticObject},
+        slot("mesh"_hb, &geometry->mesh),
+        slot("overrideMaterial"_hb, &geometry->overrideMaterial),
+        slot("materials"_hb, &geometry->materials),
+        slot("bindInfos"_hb, &geometry->bindInfos),
+        slot("levelsOfDetail"_hb, &geometry->levelsOfDetail),
+        {"SceneID"_hb, kZDRBaseTypePtr, &geometry->sceneID},
+    });
+}
+
+bool ZDRGeometryGetBoundingBox(
+    HBObject* object, bool flag, ZDRVector3* minimum, ZDRVector3* maximum)
+{
+    auto geometry = static_cast<ZDRGeometry*>(object);
+    if (geometry->explicitBox) {
+        ZDRAABBGetExtrema(*geometry->explicitBox, minimum, maximum);
+        return true;
+    }
+    ZDRMesh* mesh = ZDRGeometryGetMesh(geometry);
+    return mesh && ZDRGetBoundingBox(mesh, flag, minimum, maximum);
+}
+
+bool ZDRGeometryGetBoundingSphere(HBObject* object, bool flag, ZDRSphere* sphere)
+{
+    ZDRMesh* mesh = ZDRGeometryGetMesh(static_cast<ZDRGeometry*>(object));
+    return mesh && ZDRGetBoundingSphere(mesh, flag, sphere);
+}
+
+// Materials and levels of detail are in the scenes of the geometry.
+void ZDRGeometrySetSceneID(HBObject* object, uint64_t sceneID)
+{
+    auto geometry = static_cast<ZDRGeometry*>(object);
+    geometry->sceneID = sceneID;
+    for (HBObject* material : *geometry->materials)
+        ZDRSetSceneID(static_cast<ZDRMaterial*>(material), sceneID);
+    forEachLevel(
+        geometry->levelsOfDetail, [sceneID](ZDRLOD* level) { ZDRSetSceneID(level, sceneID); });
+}
+
+HBObject* ZDRGeometrySearchByID(HBObject* object, HBObject* identifier)
+{
+    auto geometry = static_cast<ZDRGeometry*>(object);
+    if (ZDREqual(geometry->identifier, identifier))
+        return geometry;
+    for (HBObject* material : *geometry->materials) {
+        if (HBObject* found = ZDRSearchByID(material, identifier))
+            return found;
+    }
+    ZDRMesh* mesh = ZDRGeometryGetMesh(geometry);
+    return mesh ? ZDRSearchByID(mesh, identifier) : nullptr;
+}
+
+static HBRef<HBObject> createCopy(HBObject* object)
+{
+    auto copy = ZDRGeometryCreate();
+    ZDRGeometryCopy(static_cast<ZDRGeometry*>(object), copy);
+    return copy;
+}
+
+static constexpr ZDRProtocolWords protocols{
+    .copyInstanceVariables = ZDRGeometryCopyInstanceVariables,
+    .getBoundingBox = ZDRGeometryGetBoundingBox,
+    .getBoundingSphere = ZDRGeometryGetBoundingSphere,
+    .setSceneID = ZDRGeometrySetSceneID,
+    .searchByID = ZDRGeometrySearchByID,
+    .initWithPropertyList = ZDRGeometryInitWithPropertyList,
+    .copyPropertyList = ZDRGeometryCopyPropertyList,
+    .finalizeDeserialization = ZDRGeometryFinalizeDeserialization,
+    .fillLibraryForSerialization = ZDRGeometryFillLibraryForSerialization,
+    .createCopy = createCopy,
+};
+
+constinit HBClass kZDRGeometryContextClass{
+    .name = "ZDRGeometry",
+    .base = &kZDREntityContextClass,
+    .create = HBCreateInstance<ZDRGeometry>,
+    .init = initialize,
+    .finalize = ZDRGeometryHBFinalize,
+    .copyDescription = ZDRGeometryHBCopyFormatDescription,
+    .protocols = &protocols,
+};
+
+uint32_t ZDRGeometryGetTypeID()
+{
+    return ZDRTypeRegister(kZDRGeometryContextClass);
+}
+
+bool HBTypeIsZDRGeometry(uint32_t typeID)
+{
+    return HBClassIsKindOf(HBClassWithTypeID(typeID), &kZDRGeometryContextClass);
+}
+
+HBRef<ZDRGeometry> ZDRGeometryCreate()
+{
+    return HBCreate<ZDRGeometry>();
+}
+
+// Copies
+
+HBRef<ZDRGeometry> ZDRGeometryCreateCopy(ZDRGeometry* geometry)
+{
+    return HBCast<ZDRGeometry>(ZDRCreateCopy(geometry));
+}
+
+static void copyMaterials(const ZDRGeometry* source, ZDRGeometry* destination)
+{
+    uint64_t sceneID = ZDRGetSceneID(destination);
+    HBRef<HBArray> old = destination->materials;
+    destination->materials = HBArrayCreateMutableCopy(source->materials);
+    destination->bindInfos = HBArrayCreateMutableCopy(source->bindInfos);
+    if (!sceneID)
+        return;
+    for (HBObject* material : *destination->materials)
+        ZDRSetSceneID(static_cast<ZDRMaterial*>(material), sceneID);
+    for (HBObject* material : *old)
+        ZDRSetSceneID(static_cast<ZDRMaterial*>(material), 0);
+}
+
+void ZDRGeometryCopy(ZDRGeometry* source, ZDRGeometry* destination)
+{
+    if (source == destination)
+        return;
+    ZDRGeometrySetMesh(destination, ZDRGeometryGetMesh(source));
+    copyMaterials(source, destination);
+    ZDRGeometrySetLOD(destination, source->levelsOfDetail);
+    if (HBString* name = ZDRGeometryGetName(source))
+        ZDRGeometrySetName(destination, name);
+    destination->validationCallback = source->validationCallback;
+    if (source->explicitBox)
+        destination->explicitBox = std::make_unique<ZDRAABB>(*source->explicitBox);
+    ZDREntityCopyTo(source, destination);
+}
+
+HBString* ZDRGeometryGetName(const ZDRGeometry* geometry)
+{
+    return ZDREntityGetName(geometry);
+}
+
+void ZDRGeometrySetName(ZDRGeometry* geometry, HBString* name)
+{
+    ZDREntitySetName(geometry, name);
+}
+
+// The nodes that show the geometry
+
+void ZDRGeometryTrackNode(ZDRGeometry* geometry, ZDRNode* node)
+{
+    // Counted, since a node can show a geometry both as its own and as a level of detail.
+    if (!geometry->trackedNodes[node]++)
+        trackNodeInLevels(geometry->levelsOfDetail, node, true);
+}
+
+void ZDRGeometryUntrackNode(ZDRGeometry* geometry, ZDRNode* node)
+{
+    uint32_t* count = geometry->trackedNodes.find(node);
+    if (!count || --*count)
+        return;
+    geometry->trackedNodes.remove(node);
+    trackNodeInLevels(geometry->levelsOfDetail, node, false);
+}
+
+void ZDRNotifyGeometryDidChange(ZDRGeometry* geometry)
+{
+    for (auto [node, count] : geometry->trackedNodes)
+        ZDRNodeGeometryDidUpdate(node);
+}
+
+static void materialsDidChange(ZDRGeometry* geometry)
+{
+    ZDRNotifyGeometryDidChange(geometry);
+    if (auto parametric = HBCast<ZDRParametricGeometry>(geometry))
+        ZDRParametricGeometryMaterialDidChange(parametric);
+}
+
+// Mesh and box
+
+ZDRMesh* ZDRGeometryGetMesh(ZDRGeometry* geometry)
+{
+    if (geometry->validationCallback)
+        geometry->validationCallback(geometry);
+    return geometry->mesh;
+}
+
+void ZDRGeometrySetMesh(ZDRGeometry* geometry, ZDRMesh* mesh)
+{
+    // A missing mesh that is to be built anew has changed nevertheless.
+    if (geometry->mesh == mesh && (mesh || !geometry->validationCallback))
+        return;
+    geometry->mesh = mesh;
+    ZDRNotifyGeometryDidChange(geometry);
+}
+
+void ZDRGeometrySetValidationCallBack(ZDRGeometry* geometry, void (*callback)(ZDRGeometry*))
+{
+    geometry->validationCallback = callback;
+}
+
+void ZDRGeometrySetBoundingBox(ZDRGeometry* geometry, const ZDRAABB* box)
+{
+    if (!box && !geometry->explicitBox)
+        return;
+    geometry->explicitBox = box ? std::make_unique<ZDRAABB>(*box) : nullptr;
+    ZDRNotifyGeometryDidChange(geometry);
+}
+
+// Materials
+
+int64_t ZDRGeometryGetMaterialsAndBindInfoCount(const ZDRGeometry* geometry)
+{
+    return geometry->materials->count();
+}
+
+ZDRMaterial* ZDRGeometryGetMaterialAtIndex(const ZDRGeometry* geometry, int64_t element)
+{
+    int64_t count = geometry->materials->count();
+    return count ? static_cast<ZDRMaterial*>(geometry->materials->at(element % count)) : nullptr;
+}
+
+ZDREffectCommonProfileBindInfo* ZDRGeometryGetBindInfoAtIndex(
+    const ZDRGeometry* geometry, int64_t index)
+{
+    return static_cast<ZDREffectCommonProfileBindInfo*>(geometry->bindInfos->at(index));
+}
+
+int64_t ZDRGeometryGetIndexOfMaterial(const ZDRGeometry* geometry, const ZDRMaterial* material)
+{
+    return geometry->materials->indexOfIdentical(material);
+}
+
+static void joinScene(const ZDRGeometry* geometry, ZDREntity* entity)
+{
+    if (uint64_t sceneID = ZDRGetSceneID(geometry))
+        ZDRSetSceneID(entity, sceneID);
+}
+
+static void leaveScene(const ZDRGeometry* geometry, ZDREntity* entity)
+{
+    if (ZDRGetSceneID(geometry))
+        ZDRSetSceneID(entity, 0);
+}
+
+// Materials can be appended without a bind info. Those before `count` get the default one, so that
+// each bind info stands at the place of its material.
+static void fillBindInfos(ZDRGeometry* geometry, int64_t count)
+{
+    while (geometry->bindInfos->count() < count)
+        geometry->bindInfos->append(ZDREffectCommonProfileBindInfoCreate());
+}
+
+static bool hasMaterialAt(const ZDRGeometry* geometry, int64_t index)
+{
+    if (uint64_t(index) < uint64_t(geometry->materials->count()))
+        return true;
+    ZDRLogErr("A geometry has no material at %ld", index);
+    return false;
+}
+
+void ZDRGeometryAppendMaterial(ZDRGeometry* geometry, ZDRMaterial* material)
+{
+    ZDRGeometryAppendMaterialWithBindInfo(
+        geometry, material, ZDREffectCommonProfileBindInfoCreate().get());
+}
+
+void ZDRGeometryAppendMaterialWithBindInfo(
+    ZDRGeometry* geometry, ZDRMaterial* material, ZDREffectCommonProfileBindInfo* bindInfo)
+{
+    if (bindInfo) {
+        fillBindInfos(geometry, geometry->materials->count());
+        geometry->bindInfos->append(bindInfo);
+    }
+    geometry->materials->append(material);
+    joinScene(geometry, material);
+    materialsDidChange(geometry);
+}
+
+void ZDRGeometryInsertMaterialWithBindInfoAtIndex(ZDRGeometry* geometry, ZDRMaterial* material,
+    ZDREffectCommonProfileBindInfo* bindInfo, int64_t index)
+{
+    if (index == geometry->materials->count())
+        return ZDRGeometryAppendMaterialWithBindInfo(geometry, material, bindInfo);
+    if (!hasMaterialAt(geometry, index))
+        return;
+    fillBindInfos(geometry, index);
+    HBRef<ZDREffectCommonProfileBindInfo> info = bindInfo;
+    if (!info)
+        info = ZDREffectCommonProfileBindInfoCreate();
+    geometry->bindInfos->insert(index, info);
+    geometry->materials->insert(index, material);
+    joinScene(geometry, material);
+    materialsDidChange(geometry);
+}
+
+void ZDRGeometryReplaceMaterialAtIndex(ZDRGeometry* geometry, ZDRMaterial* material, int64_t index)
+{
+    ZDRGeometryReplaceMaterialAndBindInfoAtIndex(
+        geometry, material, ZDREffectCommonProfileBindInfoCreate().get(), index);
+}
+
+void ZDRGeometryReplaceMaterialAndBindInfoAtIndex(ZDRGeometry* geometry, ZDRMaterial* material,
+    ZDREffectCommonProfileBindInfo* bindInfo, int64_t index)
+{
+    if (!hasMaterialAt(geometry, index))
+        return;
+    HBRef<ZDRMaterial> old = ZDRGeometryGetMaterialAtIndex(geometry, index);
+    fillBindInfos(geometry, index + 1);
+    geometry->bindInfos->replace(index, bindInfo);
+    geometry->materials->replace(index, material);
+    joinScene(geometry, material);
+    leaveScene(geometry, old);
+    materialsDidChange(geometry);
+}
+
+void ZDRGeometryRemoveMaterialAndBindInfoAtIndex(ZDRGeometry* geometry, int64_t index)
+{
+    if (!hasMaterialAt(geometry, index))
+        return;
+    leaveScene(geometry, ZDRGeometryGetMaterialAtIndex(geometry, index));
+    geometry->materials->remove(index);
+    geometry->bindInfos->remove(index);
+    materialsDidChange(geometry);
+}
+
+void ZDRGeometryRemoveAllMaterialsAndBindInfo(ZDRGeometry* geometry)
+{
+    geometry->materials->removeAll();
+    geometry->bindInfos->removeAll();
+    materialsDidChange(geometry);
+}
+
+ZDRMaterial* ZDRGeometryGetOverrideMaterial(const ZDRGeometry* geometry)
+{
+    return geometry->overrideMaterial;
+}
+
+void ZDRGeometrySetOverrideMaterial(ZDRGeometry* geometry, ZDRMaterial* material)
+{
+    geometry->overrideMaterial = material;
+    if (material)
+        joinScene(geometry, material);
+    ZDRGeometryShadingDidUpdate(geometry);
+}
+
+static bool hasOwnProgram(ZDRMaterial* material)
+{
+    return ZDRMaterialGetProfile(material, kZDREffectProfileGLSL, false) != nullptr;
+}
+
+bool ZDRGeometryIsAlwaysRendered(ZDRGeometry* geometry)
+{
+    if (geometry->overrideMaterial && hasOwnProgram(geometry->overrideMaterial))
+        return true;
+    return std::any_of(geometry->materials->begin(), geometry->materials->end(),
+        [](HBObject* material) { return hasOwnProgram(static_cast<ZDRMaterial*>(material)); });
+}
+
+void ZDRGeometryShadingDidUpdate(ZDRGeometry* geometry)
+{
+    auto scene = ZDRGetScene(geometry);
+    for (HBObject* material : *geometry->materials)
+        ZDRScenePostPipelineEvent(scene, kZDRPipelineEventShading, material);
+    materialsDidChange(geometry);
+}
+
+// Levels of detail
+
+HBArray* ZDRGeometryGetLOD(const ZDRGeometry* geometry)
+{
+    return geometry->levelsOfDetail;
+}
+
+// Nodes and scenes would be handed round for ever.
+static bool levelsLeadTo(const HBArray* levels, const ZDRGeometry* geometry)
+{
+    bool found = false;
+    forEachLevel(levels, [&](const ZDRLOD* level) {
+        found |= level->geometry == geometry
+            || (level->geometry && levelsLeadTo(level->geometry->levelsOfDetail, geometry));
+    });
+    return found;
+}
+
+void ZDRGeometrySetLOD(ZDRGeometry* geometry, HBArray* levels)
+{
+    if (levelsLeadTo(levels, geometry)) {
+        ZDRLogErr("A geometry can't be a level of detail of itself");
+        return;
+    }
+    HBRef<HBArray> old = std::exchange(geometry->levelsOfDetail, levels);
+    uint64_t sceneID = ZDRGetSceneID(geometry);
+    if (sceneID) {
+        forEachLevel(levels, [sceneID](ZDRLOD* level) { ZDRSetSceneID(level, sceneID); });
+        forEachLevel(old, [](ZDRLOD* level) { ZDRSetSceneID(level, 0); });
+    }
+    for (auto [node, count] : geometry->trackedNodes) {
+        trackNodeInLevels(levels, node, true);
+        trackNodeInLevels(old, node, false);
+        ZDRNodeGeometryLODDidUpdate(node);
+    }
+}
+
+// Deprecated
+
+static void warnOnce(std::atomic<bool>& warned, const char* name, const char* better)
+{
+    if (ZDRShouldLogWarn() && !warned.exchange(true))
+        ZDRLogWarn("%s is deprecated please use %s instead\n", name, better);
+}
+
+void ZDRGeometryRemoveMaterialAtIndex(ZDRGeometry* geometry, int64_t index)
+{
+    static std::atomic<bool> warned;
+    warnOnce(warned, __func__, "ZDRGeometryRemoveMaterialAndBindInfoAtIndex");
+    ZDRGeometryRemoveMaterialAndBindInfoAtIndex(geometry, index);
+}
+
+void ZDRGeometryRemoveAllMaterials(ZDRGeometry* geometry)
+{
+    static std::atomic<bool> warned;
+    warnOnce(warned, __func__, "ZDRGeometryRemoveAllMaterialsAndBindInfo");
+    ZDRGeometryRemoveAllMaterialsAndBindInfo(geometry);
+}
+
+void ZDRGeometryInsertMaterialAtIndex(ZDRGeometry* geometry, ZDRMaterial* material, int64_t index)
+{
+    static std::atomic<bool> warned;
+    warnOnce(warned, __func__, "ZDRGeometryInsertMaterialWithBindInfoAtIndex");
+    ZDRGeometryInsertMaterialWithBindInfoAtIndex(
+        geometry, material, ZDREffectCommonProfileBindInfoCreate().get(), index);
+}
+
+int64_t ZDRGeometryGetMaterialsCount(const ZDRGeometry* geometry)
+{
+    static std::atomic<bool> warned;
+    warnOnce(warned, __func__, "ZDRGeometryGetMaterialsAndBindInfoCount");
+    return ZDRGeometryGetMaterialsAndBindInfoCount(geometry);
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+
+// Callbacks of the class record, for derived types that add to them.
+void ZDRGeometryHBFinalize(HBObject* geometry);
+HBRef<HBString> ZDRGeometryHBCopyFormatDescription(const HBObject* geometry);
+HBRef<HBArray> ZDRGeometryCopyInstanceVariables(HBObject* geometry);
+bool ZDRGeometryGetBoundingBox(
+    HBObject* geometry, bool flag, ZDRVector3* minimum, ZDRVector3* maximum);
+bool ZDRGeometryGetBoundingSphere(HBObject* geometry, bool flag, ZDRSphere* sphere);
+void ZDRGeometrySetSceneID(HBObject* geometry, uint64_t sceneID);
+HBObject* ZDRGeometrySearchByID(HBObject* geometry, HBObject* identifier);
+bool ZDRGeometryInitWithPropertyList(
+    HBObject* geometry, HBObject* list, HBDictionary* options, HBRef<HBError>* error);
+HBRef<HBObject> ZDRGeometryCopyPropertyList(
+    HBObject* geometry, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error);
+bool ZDRGeometryFinalizeDeserialization(
+    HBObject* geometry, ZDRLibrary* library, HBObject* list, HBRef<HBError>* error);
+void ZDRGeometryFillLibraryForSerialization(
+    HBObject* geometry, ZDRLibrary* library, HBDictionary* options);
