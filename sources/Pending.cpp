@@ -56,9 +56,22 @@ constinit HBClass kZDRMeshContextClass{.name = "ZDRMesh", .base = &kZDREntityCon
 constinit HBClass kZDRImageContextClass{.name = "ZDRImage", .base = &kZDREntityContextClass};
 constinit HBClass kZDRTextureSamplerContextClass{.name = "ZDRTextureSampler"};
 
-bool ZDRImageIsValid(ZDRImage*)
+struct HGBitmap : HBObject { };
+
+HBRef<ZDRImage> ZDRImageCreateWithPath(HBString*)
 {
-    return false;
+    return HBCreate<ZDRImage>();
+}
+HBRef<ZDRImage> ZDRImageCreateWithType(ZDRImageType type)
+{
+    auto image = HBCreate<ZDRImage>();
+    image->type = type;
+    image->flags |= kZDRImageValid | kZDRImageValidityKnown;
+    return image;
+}
+bool ZDRImageIsValid(ZDRImage* image)
+{
+    return image->flags & kZDRImageValid;
 }
 bool ZDRImageHasAlpha(ZDRImage*)
 {
