@@ -64,6 +64,10 @@ struct HBOperation : HBObject {
 
 protected:
     std::atomic<bool> cancelled = false;
+
+private:
+    friend struct HBOperationQueue;
+    std::atomic<bool> hasBegun = false;
 };
 
 struct HBOperationQueue : HBObject {
