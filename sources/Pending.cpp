@@ -52,7 +52,6 @@ bool ZDRLightGetCastShadow(const ZDRLight* light)
 constinit HBClass kZDRFloorContextClass{.name = "ZDRFloor", .base = &kZDRGeometryContextClass};
 constinit HBClass kZDRParametricGeometryContextClass{
     .name = "ZDRParametricGeometry", .base = &kZDRGeometryContextClass};
-constinit HBClass kZDRMeshContextClass{.name = "ZDRMesh", .base = &kZDREntityContextClass};
 constinit HBClass kZDRImageContextClass{.name = "ZDRImage", .base = &kZDREntityContextClass};
 constinit HBClass kZDRTextureSamplerContextClass{.name = "ZDRTextureSampler"};
 
@@ -200,6 +199,15 @@ ZDRMesh* ZDRMorpherGetMorphedMesh(const ZDRMorpher*)
 }
 
 void ZDRSkinSetInfluencingMorpher(ZDRSkin*, ZDRMorpher*) { }
+void ZDRSkinGetVertexWeightsPointers(
+    const ZDRSkin*, const int64_t** starts, const int16_t** joints, const float** weights)
+{
+    *starts = nullptr;
+    *joints = nullptr;
+    *weights = nullptr;
+}
+void ZDRSkinAppendCopyOfVertex(ZDRSkin*, int64_t) { }
+void ZDRSkinSetJointsForElement(ZDRSkin*, ZDRMeshElement*, const int32_t*, int64_t) { }
 HBRef<ZDRSkinner> ZDRSkinnerCreate()
 {
     return HBCreate<ZDRSkinner>();
@@ -230,6 +238,7 @@ HBRef<ZDRFXDeformerManager> ZDRFXDeformerManagerCreate()
 
 // The engine
 
+void ZDRMeshFreeEdgeAntialiasingCacheIfNeeded(ZDRMesh*) { }
 constinit HBClass kZDREnginePipelineContextClass{.name = "ZDREnginePipeline"};
 constinit HBClass kZDREngineNotificationQueueContextClass{.name = "ZDREngineNotificationQueue"};
 constinit HBClass kZDRRendererDelegateContextClass{.name = "ZDRRendererDelegate"};
@@ -338,6 +347,7 @@ static constexpr struct {
     {"mesh"_hb, &kZDRGeometryContextClass},
     {"geometry"_hb, &kZDRMeshContextClass},
     {"genericSource"_hb, &kZDRGenericSourceContextClass},
+    {"geometrySource"_hb, &kZDRMeshSourceContextClass},
 };
 
 HBString* ZDRLibraryGetStringForType(uint32_t typeID)

@@ -72,7 +72,7 @@ double ZDRComponentUnit(ZDRBaseType type)
 {
     double unit = 1;
     withComponentType(type, [&]<class T>(T) {
-        if constexpr (std::is_integral_v<T>)
+        if constexpr (std::is_integral_v<T> && sizeof(T) <= 2)
             unit = std::numeric_limits<T>::max();
         return true;
     });

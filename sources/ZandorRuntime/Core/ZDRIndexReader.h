@@ -17,8 +17,10 @@ public:
 
     ZDRMeshElementType type() const { return elementType; }
     int64_t primitiveCount() const { return primitives; }
-    int64_t indexCount() const { return indices; } // n + 2 for a strip of n triangles
-    uint32_t operator[](int64_t index) const;      // below indexCount(); any number
+    int64_t indexCount() const { return indices; }         // n + 2 for a strip of n triangles
+    uint32_t indexLength() const { return bytesPerIndex; } // 1, 2 or 4
+    uint32_t operator[](int64_t index) const;              // below indexCount(); any number
+    bool hasVertex(uint32_t vertex) const { return vertex < vertexCount; }
 
     // Calls visit(primitive, a, b, c) for each triangle, in the winding of the surface: the odd
     // ones of a strip are turned round, and those that only join its parts are left out. Lines and
@@ -86,8 +88,12 @@ std::vector<uint32_t> ZDRMeshElementListTriangles(const ZDRIndexReader& reader);
 std::vector<uint32_t> ZDRMeshElementListTriangles(
     const ZDRIndexReader& reader, int64_t firstPrimitive, int64_t count);
 
+// The indices of all primitives whose vertices exist; strips as lists of triangles.
+std::vector<uint32_t> ZDRMeshElementListPrimitives(const ZDRIndexReader& reader);
+
 uint32_t ZDRBytesPerIndexForVertexCount(int64_t vertexCount); // 2 or 4
 
-// A new element. The width must hold every index.
+// The width must hold every index.
+HBRef<HBData> ZDRIndexDataCreate(std::span<const uint32_t> indexes, uint32_t bytesPerIndex);
 HBRef<ZDRMeshElement> ZDRMeshElementCreateWithIndexes(
     ZDRMeshElementType type, std::span<const uint32_t> indexes, uint32_t bytesPerIndex);

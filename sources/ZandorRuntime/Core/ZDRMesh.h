@@ -21,7 +21,7 @@ struct ZDRMesh : ZDREntity {
     std::unique_ptr<ZDRSphere> boundingSphere;            // both kept until positions change
     std::unique_ptr<Box> boundingBox;
     HBRef<HBMutableArray> elements = HBMutableArrayCreate();
-    ZDRMeshSource* primarySource = nullptr; // the first one known to own shared data; not retained
+    ZDRMeshSource* primarySource = nullptr; // one that owns its data, if known; not retained
     std::unique_ptr<ZDRMeshEdgeAntialiasingSettings> edgeAntialiasingSettings;
     ZDRMeshEdgeAntialiasingCache* edgeAntialiasingCache = nullptr; // the engine's
 
@@ -91,3 +91,8 @@ ZDRMeshSource* ZDRMeshGetElementPrimitiveNormalsAtIndex(ZDRMesh* mesh, int64_t i
 
 // After positions have been changed in place.
 void ZDRMeshResetBoundingVolumes(ZDRMesh* mesh);
+
+// The last step of reading an archive, when all of its meshes are there: they may share sources.
+// Leaves out sources that their data does not hold. False, with the mesh emptied, when an element
+// names a vertex that there is not.
+bool ZDRMeshFinishDeserialization(ZDRMesh* mesh, HBRef<HBError>* error);

@@ -76,7 +76,7 @@ HBRef<HBArray> ZDRMeshElementCreateSplittedElementsForSkinning(
 struct ZDRPrimitiveIndexesEnumerator {
     int64_t count = 0; // of primitives so far
     HBRef<ZDRMeshElement> element;
-    int64_t cursor = 0; // byte in the index data
+    int64_t cursor = 0; // the next index
 };
 
 using ZDRPrimitiveIndexesEnumeratorRef = std::unique_ptr<ZDRPrimitiveIndexesEnumerator>;

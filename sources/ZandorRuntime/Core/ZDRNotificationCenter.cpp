@@ -1,6 +1,7 @@
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 
 #include "Host/Base/HBFormat.h"
+#include "Host/Base/HBNumber.h"
 #include "ZandorRuntime/Foundation/ZDRType.h"
 
 HBString* const kZDRNotificationEntityAttributeDidChange =
@@ -63,4 +64,10 @@ void ZDRNotificationCenterPostNotification(
     ZDRNotificationCenter*, HBString* name, const void* object, HBObject* payload)
 {
     HBNotificationPost(name, object, payload);
+}
+
+void ZDRNotificationCenterPostWillDie(HBString* name, const void* dying)
+{
+    auto address = HBNumberCreate(int64_t(reinterpret_cast<uintptr_t>(dying)));
+    HBNotificationPost(name, address.get());
 }

@@ -47,6 +47,9 @@ extern HBString* const kZDRNotificationImageProxyWillDie;
 extern HBString* const kZDRNotificationTextureSamplerWillDie; // not posted
 extern HBString* const kZDRNotificationProgramWillDie;
 
+// Posts one of these.
+void ZDRNotificationCenterPostWillDie(HBString* name, const void* dying);
+
 // A flush of changes has reached the scene. Object: the scene.
 extern HBString* const kZDRSceneDidUpdateNotification;
 

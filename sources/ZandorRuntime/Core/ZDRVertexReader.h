@@ -54,14 +54,14 @@ private:
     int64_t valueCount = 0;
     int64_t components = 0;
     int64_t floats = 0; // components that are floats: those are read without further ado
-    double scale = 1;
+    double unit = 1;    // the stored number that stands for 1
     double absent = 0;
     ZDRBaseType type = kZDRBaseTypeNone;
 };
 
-// The counterpart for a mutable source whose data does not grow meanwhile. Unit scale is turned
-// back, rounded and clamped to what the type can hold. Components that are not given are set as
-// ZDRMeshSourceSetValueAtIndexAsVector3 does; values past the end are ignored.
+// The counterpart for a mutable source, whose data must not grow meanwhile. Integers with unit
+// scale are rounded and clamped to what they can hold. The rest is as in
+// ZDRMeshSourceSetValueAtIndexAsVector3; values past the end are ignored.
 class ZDRVertexWriter {
 public:
     explicit ZDRVertexWriter(ZDRMeshSource* source);
@@ -79,7 +79,7 @@ private:
     int64_t stride = 0;
     int64_t valueCount = 0;
     int64_t components = 0;
-    double scale = 1;
+    double unit = 1; // the stored number that stands for 1
     ZDRMeshSourceSemantic semantic = kZDRMeshSemanticVertex;
     ZDRBaseType type = kZDRBaseTypeNone;
 };

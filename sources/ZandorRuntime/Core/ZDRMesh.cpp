@@ -1,0 +1,496 @@
+#include "ZandorRuntime/Core/ZDRMesh.h"
+
+#include "ZandorRuntime/Core/ZDRIndexReader.h"
+#include "ZandorRuntime/Core/ZDRMeshInternal.h"
+#include "ZandorRuntime/Core/ZDRNotificationCenter.h"
+#include "ZandorRuntime/Core/ZDRVertexReader.h"
+#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
+
+#include <cfloat>
+
+static void postWillDie(ZDRMesh* mesh)
+{
+    mesh->flags &= ~kZDRMeshKnowsMutableSources;
+    ZDRNotificationCenterPostWillDie(kZDRNotificationMeshWillDie, mesh);
+}
+
+static void finalize(HBObject* object)
+{
+    auto mesh = static_cast<ZDRMesh*>(object);
+    postWillDie(mesh);
+    ZDRMeshFreeEdgeAntialiasingCacheIfNeeded(mesh);
+    ZDREntityHBFinalize(mesh);
+}
+
+static HBRef<HBArray> copyInstanceVariables(HBObject* object)
+{
+    auto mesh = static_cast<ZDRMesh*>(object);
+    auto list = [&](ZDRMeshSourceSemantic semantic, HBString* name) {
+        return ZDRInstanceVariable{
+            name, kZDRBaseTypePtr, &mesh->sources[semantic], kZDRTypeSemanticObjectSlot};
+    };
+    return ZDRInstanceVariablesCreate({
+        list(kZDRMeshSemanticVertex, "vertex"_hb),
+        list(kZDRMeshSemanticNormal, "normal"_hb),
+        list(kZDRMeshSemanticColor, "color"_hb),
+        list(kZDRMeshSemanticTexcoord, "texCoord"_hb),
+        list(kZDRMeshSemanticTexTangent, "texTangent"_hb),
+        list(kZDRMeshSemanticJoints, "joints"_hb),
+        list(kZDRMeshSemanticWeights, "weight"_hb),
+        list(kZDRMeshSemanticEdgeAA, "edgeAA"_hb),
+        {"boundingSphere"_hb, kZDRBaseTypePtr, &mesh->boundingSphere},
+        {"boundingBox"_hb, kZDRBaseTypePtr, &mesh->boundingBox},
+        {"meshElements"_hb, kZDRBaseTypePtr, &mesh->elements, kZDRTypeSemanticObjectSlot},
+        {"primarySource"_hb, kZDRBaseTypePtr, &mesh->primarySource, kZDRTypeSemanticObjectSlot},
+    });
+}
+
+static bool getBoundingBox(HBObject* object, bool, ZDRVector3* minimum, ZDRVector3* maximum)
+{
+    auto mesh = static_cast<ZDRMesh*>(object);
+    if (!mesh->boundingBox) {
+        const ZDRMeshSource* vertices = ZDRMeshGetVertices(mesh);
+        if (vertices && !ZDRMeshSourceGetData(vertices))
+            return false;
+        ZDRMesh::Box box;
+        if (!ZDRMeshComputeBoundingBox(mesh, &box.minimum, &box.maximum))
+            box = {};
+        mesh->boundingBox = std::make_unique<ZDRMesh::Box>(box);
+    }
+    *minimum = mesh->boundingBox->minimum;
+    *maximum = mesh->boundingBox->maximum;
+    return true;
+}
+
+static bool getBoundingSphere(HBObject* object, bool, ZDRSphere* sphere)
+{
+    auto mesh = static_cast<ZDRMesh*>(object);
+    if (!mesh->boundingSphere) {
+        ZDRSphere computed;
+        if (!ZDRMeshComputeBoundingSphere(mesh, &computed))
+            return false;
+        mesh->boundingSphere = std::make_unique<ZDRSphere>(computed);
+    }
+    *sphere = *mesh->boundingSphere;
+    return true;
+}
+
+static HBObject* searchByID(HBObject* mesh, HBObject* identifier)
+{
+    return ZDREqual(static_cast<ZDRMesh*>(mesh)->identifier, identifier) ? mesh : nullptr;
+}
+
+static constexpr ZDRProtocolWords protocols{
+    .copyInstanceVariables = copyInstanceVariables,
+    .getBoundingBox = getBoundingBox,
+    .getBoundingSphere = getBoundingSphere,
+    .searchByID = searchByID,
+    .initWithPropertyList = ZDRMeshInitWithPropertyList,
+    .copyPropertyList = ZDRMeshCopyPropertyList,
+    .finalizeDeserialization = ZDRMeshFinalizeDeserialization,
+    .fillLibraryForSerialization = ZDRMeshFillLibraryForSerialization,
+};
+
+constinit HBClass kZDRMeshContextClass{
+    .name = "ZDRMesh",
+    .base = &kZDREntityContextClass,
+    .create = HBCreateInstance<ZDRMesh>,
+    .finalize = finalize,
+    .protocols = &protocols,
+};
+
+// Making and copying
+
+HBRef<ZDRMesh> ZDRMeshCreate()
+{
+    return HBCreate<ZDRMesh>();
+}
+
+static HBRef<ZDRMesh> createCopyOfHead(ZDRMesh* mesh)
+{
+    auto copy = ZDRMeshCreate();
+    copy->flags = mesh->flags & kZDRMeshVerticesMask;
+    ZDREntityCopyTo(mesh, copy);
+    return copy;
+}
+
+HBRef<ZDRMesh> ZDRMeshCreateCopy(ZDRMesh* mesh)
+{
+    auto copy = createCopyOfHead(mesh);
+    for (int i = 0; i < kZDRMeshSemanticCount; i++) {
+        if (mesh->sources[i])
+            copy->sources[i] = HBArrayCreateMutableCopy(mesh->sources[i]);
+    }
+    copy->elements = HBArrayCreateMutableCopy(mesh->elements);
+    return copy;
+}
+
+HBRef<ZDRMesh> ZDRMeshCreateDeepCopy(ZDRMesh* mesh)
+{
+    auto copy = createCopyOfHead(mesh);
+    for (int i = 0; i < kZDRMeshSemanticCount; i++) {
+        if (!mesh->sources[i])
+            continue;
+        copy->sources[i] = HBMutableArrayCreate();
+        for (HBObject* source : *mesh->sources[i])
+            copy->sources[i]->append(ZDRMeshSourceCreateCopy(static_cast<ZDRMeshSource*>(source)));
+    }
+    for (HBObject* element : *mesh->elements)
+        copy->elements->append(ZDRMeshElementCreateDeepCopy(static_cast<ZDRMeshElement*>(element)));
+    return copy;
+}
+
+// Sources
+
+static void positionsWillChange(ZDRMesh* mesh, const ZDRMeshSource* source)
+{
+    if (source->semantic == kZDRMeshSemanticVertex)
+        ZDRMeshResetBoundingVolumes(mesh);
+}
+
+static void didSetSource(ZDRMesh* mesh, ZDRMeshSource* source)
+{
+    if (ZDRGenericSourceIsPrimary(source))
+        mesh->primarySource = source;
+    postWillDie(mesh);
+}
+
+int64_t ZDRMeshAddSource(ZDRMesh* mesh, ZDRMeshSource* source)
+{
+    if (uint32_t(source->semantic) >= kZDRMeshSemanticCount)
+        return -1;
+    positionsWillChange(mesh, source);
+    auto& list = mesh->sources[source->semantic];
+    if (!list)
+        list = HBMutableArrayCreate();
+    list->append(source);
+    didSetSource(mesh, source);
+    return list->count() - 1;
+}
+
+bool ZDRMeshSetSourceWithInputSet(ZDRMesh* mesh, ZDRMeshSource* source, int64_t inputSet)
+{
+    if (uint32_t(source->semantic) >= kZDRMeshSemanticCount)
+        return false;
+    HBMutableArray* list = mesh->sources[source->semantic];
+    if (!list || !list->count() || inputSet == list->count())
+        return (list || !inputSet) && ZDRMeshAddSource(mesh, source) >= 0;
+    HBRef<HBObject> old = list->at(inputSet);
+    if (!old)
+        return false;
+    positionsWillChange(mesh, source);
+    if (mesh->primarySource == old.get())
+        mesh->primarySource = nullptr;
+    list->replace(inputSet, source);
+    didSetSource(mesh, source);
+    return true;
+}
+
+void ZDRMeshRemoveSource(ZDRMesh* mesh, ZDRMeshSource* source)
+{
+    int64_t inputSet = ZDRMeshGetInputSetForSource(mesh, source);
+    if (inputSet >= 0)
+        ZDRMeshRemoveSourceWithSemanticAndInputSet(mesh, source->semantic, inputSet);
+}
+
+void ZDRMeshRemoveSourceWithSemanticAndInputSet(
+    ZDRMesh* mesh, ZDRMeshSourceSemantic semantic, int64_t inputSet)
+{
+    HBRef<ZDRMeshSource> source = ZDRMeshGetSourceWithSemanticAtIndex(mesh, semantic, inputSet);
+    if (!source)
+        return;
+    if (mesh->primarySource == source)
+        mesh->primarySource = nullptr;
+    mesh->sources[semantic]->remove(inputSet);
+    postWillDie(mesh);
+}
+
+HBArray* ZDRMeshGetSourcesForSemantic(const ZDRMesh* mesh, ZDRMeshSourceSemantic semantic)
+{
+    return uint32_t(semantic) < kZDRMeshSemanticCount ? mesh->sources[semantic].get() : nullptr;
+}
+
+int64_t ZDRMeshGetSourcesCountForSemantic(const ZDRMesh* mesh, ZDRMeshSourceSemantic semantic)
+{
+    const HBArray* list = ZDRMeshGetSourcesForSemantic(mesh, semantic);
+    return list ? list->count() : 0;
+}
+
+bool ZDRMeshContainsSourcesWithSemantic(const ZDRMesh* mesh, ZDRMeshSourceSemantic semantic)
+{
+    return ZDRMeshGetSourcesCountForSemantic(mesh, semantic) > 0;
+}
+
+ZDRMeshSource* ZDRMeshGetSourceWithSemanticAtIndex(
+    const ZDRMesh* mesh, ZDRMeshSourceSemantic semantic, int64_t index)
+{
+    const HBArray* list = ZDRMeshGetSourcesForSemantic(mesh, semantic);
+    return list ? static_cast<ZDRMeshSource*>(list->at(index)) : nullptr;
+}
+
+ZDRMeshSource* ZDRMeshGetSourceWithSemanticAndInputSet(
+    const ZDRMesh* mesh, ZDRMeshSourceSemantic semantic, int64_t inputSet)
+{
+    return ZDRMeshGetSourceWithSemanticAtIndex(mesh, semantic, inputSet);
+}
+
+ZDRMeshSource* ZDRMeshGetVertices(const ZDRMesh* mesh)
+{
+    return ZDRMeshGetSourceWithSemanticAtIndex(mesh, kZDRMeshSemanticVertex, 0);
+}
+
+ZDRMeshSource* ZDRMeshGetNormals(const ZDRMesh* mesh)
+{
+    return ZDRMeshGetSourceWithSemanticAtIndex(mesh, kZDRMeshSemanticNormal, 0);
+}
+
+int64_t ZDRMeshGetInputSetForSource(const ZDRMesh* mesh, const ZDRMeshSource* source)
+{
+    const HBArray* list = ZDRMeshGetSourcesForSemantic(mesh, source->semantic);
+    return list ? list->indexOfIdentical(source) : -1;
+}
+
+HBRef<HBArray> ZDRMeshCopyAllSources(const ZDRMesh* mesh)
+{
+    auto all = HBMutableArrayCreate();
+    for (const auto& list : mesh->sources) {
+        if (list)
+            all->appendArray(list);
+    }
+    return all;
+}
+
+ZDRMeshSource* ZDRMeshGetPrimarySource(ZDRMesh* mesh)
+{
+    if (mesh->primarySource)
+        return mesh->primarySource;
+    auto all = ZDRMeshCopyAllSources(mesh);
+    for (HBObject* object : *all) {
+        auto source = static_cast<ZDRMeshSource*>(object);
+        if (ZDRGenericSourceIsPrimary(source))
+            return mesh->primarySource = source;
+    }
+    return nullptr;
+}
+
+void ZDRMeshMakeSourcesMutable(ZDRMesh* mesh)
+{
+    auto all = ZDRMeshCopyAllSources(mesh);
+    for (HBObject* object : *all) {
+        auto source = static_cast<ZDRMeshSource*>(object);
+        if (ZDRMeshSourceIsMutable(source))
+            continue;
+        auto copy = ZDRMeshSourceCreateMutableCopy(source);
+        ZDRMeshSetSourceWithInputSet(mesh, copy, ZDRMeshGetInputSetForSource(mesh, source));
+    }
+}
+
+void ZDRMeshMakeSourcesImmutable(ZDRMesh* mesh)
+{
+    auto all = ZDRMeshCopyAllSources(mesh);
+    for (HBObject* source : *all)
+        ZDRMeshSourceMakeImmutable(static_cast<ZDRMeshSource*>(source));
+    mesh->flags &= ~kZDRMeshKnowsMutableSources;
+}
+
+bool ZDRMeshHasMutableSources(ZDRMesh* mesh)
+{
+    if (mesh->flags & kZDRMeshKnowsMutableSources)
+        return mesh->flags & kZDRMeshHasMutableSources;
+    bool any = false;
+    auto all = ZDRMeshCopyAllSources(mesh);
+    for (HBObject* source : *all)
+        any |= ZDRMeshSourceIsMutable(static_cast<ZDRMeshSource*>(source));
+    mesh->flags &= ~kZDRMeshHasMutableSources;
+    mesh->flags |= kZDRMeshKnowsMutableSources | (any ? kZDRMeshHasMutableSources : 0);
+    return any;
+}
+
+uint32_t ZDRMeshComputeClientStateMask(const ZDRMesh* mesh)
+{
+    if (!mesh)
+        return 0;
+    return 1u | ZDRMeshContainsSourcesWithSemantic(mesh, kZDRMeshSemanticNormal) << 1
+        | ZDRMeshContainsSourcesWithSemantic(mesh, kZDRMeshSemanticTexcoord) << 2
+        | ZDRMeshContainsSourcesWithSemantic(mesh, kZDRMeshSemanticColor) << 3;
+}
+
+// Elements
+
+static HBMutableArray* elementsToChange(ZDRMesh* mesh)
+{
+    mesh->flags &= ~kZDRMeshElementBoxesValid;
+    return mesh->elements;
+}
+
+HBArray* ZDRMeshGetMeshElements(const ZDRMesh* mesh)
+{
+    return mesh->elements;
+}
+
+void ZDRMeshSetMeshElements(ZDRMesh* mesh, const HBArray* elements)
+{
+    if (elements == mesh->elements.get())
+        return;
+    mesh->elements = HBArrayCreateMutableCopy(elements);
+    mesh->flags &= ~kZDRMeshElementBoxesValid;
+}
+
+int64_t ZDRMeshGetElementsCount(const ZDRMesh* mesh)
+{
+    return mesh->elements->count();
+}
+
+ZDRMeshElement* ZDRMeshGetElementAtIndex(const ZDRMesh* mesh, int64_t index)
+{
+    return static_cast<ZDRMeshElement*>(mesh->elements->at(index));
+}
+
+int64_t ZDRMeshGetIndexOfElement(const ZDRMesh* mesh, const ZDRMeshElement* element)
+{
+    return mesh->elements->indexOfIdentical(element);
+}
+
+void ZDRMeshAppendElement(ZDRMesh* mesh, ZDRMeshElement* element)
+{
+    elementsToChange(mesh)->append(element);
+}
+
+void ZDRMeshInsertElementAtIndex(ZDRMesh* mesh, ZDRMeshElement* element, int64_t index)
+{
+    elementsToChange(mesh)->insert(index, element);
+}
+
+void ZDRMeshReplaceElementAtIndex(ZDRMesh* mesh, ZDRMeshElement* element, int64_t index)
+{
+    elementsToChange(mesh)->replace(index, element);
+}
+
+void ZDRMeshRemoveElementAtIndex(ZDRMesh* mesh, int64_t index)
+{
+    elementsToChange(mesh)->remove(index);
+}
+
+void ZDRMeshRemoveElement(ZDRMesh* mesh, ZDRMeshElement* element)
+{
+    ZDRMeshRemoveElementAtIndex(mesh, mesh->elements->indexOfIdentical(element));
+}
+
+void ZDRMeshRemoveAllElements(ZDRMesh* mesh)
+{
+    elementsToChange(mesh)->removeAll();
+}
+
+static void showTrianglesAs(ZDRMeshElement* element, ZDRMeshElementType type)
+{
+    if (element->type != kZDRMeshElementTriangles && element->type != kZDRMeshElementTriangleStrip)
+        return;
+    ZDRIndexReader reader(element, INT64_MAX);
+    std::vector<uint32_t> indexes;
+    reader.forEachTriangle([&](int64_t, uint32_t a, uint32_t b, uint32_t c) {
+        if (type == kZDRMeshElementLines)
+            indexes.insert(indexes.end(), {a, b, b, c, c, a});
+        else
+            indexes.insert(indexes.end(), {a, b, c});
+    });
+    auto data = ZDRIndexDataCreate(indexes, reader.indexLength());
+    ZDRMeshElementSetIndexes(element, data, reader.indexLength());
+    element->type = type;
+    element->count = uint32_t(indexes.size() / (type == kZDRMeshElementLines ? 2 : 1));
+    element->primitiveNormals = nullptr;
+}
+
+void ZDRMeshSetElementType(ZDRMesh* mesh, ZDRMeshElementType type)
+{
+    const ZDRMeshElement* first = ZDRMeshGetElementAtIndex(mesh, 0);
+    bool isWanted = type == kZDRMeshElementLines || type == kZDRMeshElementPoints;
+    if (!first || first->type != kZDRMeshElementTriangles || !isWanted)
+        return;
+    for (HBObject* element : *elementsToChange(mesh))
+        showTrianglesAs(static_cast<ZDRMeshElement*>(element), type);
+}
+
+static void updateBox(ZDRMeshElement* element, const ZDRVertexReader& positions)
+{
+    if (!element->indexes) {
+        element->boxMinimum = element->boxMaximum = {};
+        return;
+    }
+    ZDRVector3 minimum{FLT_MAX, FLT_MAX, FLT_MAX}, maximum = -minimum;
+    ZDRIndexReader indexes(element, positions.count());
+    for (int64_t i = 0; i < indexes.indexCount(); i++) {
+        uint32_t vertex = indexes[i];
+        if (vertex >= positions.count())
+            continue;
+        auto [x, y, z] = positions.vector3(vertex);
+        minimum = {std::min(minimum.x, x), std::min(minimum.y, y), std::min(minimum.z, z)};
+        maximum = {std::max(maximum.x, x), std::max(maximum.y, y), std::max(maximum.z, z)};
+    }
+    element->boxMinimum = minimum;
+    element->boxMaximum = maximum;
+}
+
+void ZDRMeshUpdateElementsBBoxIfNeeded(ZDRMesh* mesh)
+{
+    if (mesh->flags & kZDRMeshElementBoxesValid)
+        return;
+    ZDRVertexReader positions(ZDRMeshGetVertices(mesh));
+    for (HBObject* element : *mesh->elements)
+        updateBox(static_cast<ZDRMeshElement*>(element), positions);
+    mesh->flags |= kZDRMeshElementBoxesValid;
+}
+
+void ZDRMeshGetElementBBoxAtIndex(
+    ZDRMesh* mesh, int64_t index, ZDRVector3* minimum, ZDRVector3* maximum)
+{
+    ZDRMeshUpdateElementsBBoxIfNeeded(mesh);
+    const ZDRMeshElement* element = ZDRMeshGetElementAtIndex(mesh, index);
+    *minimum = element ? element->boxMinimum : ZDRVector3();
+    *maximum = element ? element->boxMaximum : ZDRVector3();
+}
+
+// The mean of the normals at three neighbouring indices for each primitive: the corners of a
+// triangle, in lists and in strips.
+static HBRef<ZDRMeshSource> createPrimitiveNormals(
+    const ZDRMeshElement* element, const ZDRVertexReader& normals)
+{
+    int64_t components = normals.componentCount();
+    auto made = ZDRMeshSourceCreateMutable(
+        nullptr, kZDRMeshSemanticNormal, element->count, components, kHBNumberTypeFloat);
+    if (!made)
+        return nullptr;
+    ZDRVertexWriter writer(made);
+    ZDRIndexReader indexes(element, normals.count());
+    int64_t step = ZDRMeshElementGetIndexCountPerPrimitive(element);
+    for (int64_t i = 0; i < indexes.primitiveCount(); i++) {
+        ZDRVector4 sum;
+        for (int64_t k = 0; k < 3; k++)
+            ZDRVector4Add(sum, normals.vector4(indexes[i * step + k]), &sum);
+        ZDRVector3 normal{sum.x / 3, sum.y / 3, sum.z / 3};
+        if (components == 3)
+            ZDRVector3Normalize(&normal);
+        writer.set(i, ZDRVector4{normal.x, normal.y, normal.z, sum.w / 3});
+    }
+    ZDRMeshSourceMakeImmutable(made);
+    return made;
+}
+
+ZDRMeshSource* ZDRMeshGetElementPrimitiveNormalsAtIndex(ZDRMesh* mesh, int64_t index)
+{
+    ZDRMeshElement* element = ZDRMeshGetElementAtIndex(mesh, index);
+    if (!element || element->primitiveNormals)
+        return element ? element->primitiveNormals.get() : nullptr;
+    ZDRVertexReader normals(ZDRMeshGetNormals(mesh));
+    bool hasTriangles =
+        element->type == kZDRMeshElementTriangles || element->type == kZDRMeshElementTriangleStrip;
+    if (hasTriangles && (normals.componentCount() == 3 || normals.componentCount() == 4))
+        element->primitiveNormals = createPrimitiveNormals(element, normals);
+    return element->primitiveNormals;
+}
+
+void ZDRMeshResetBoundingVolumes(ZDRMesh* mesh)
+{
+    mesh->boundingBox = nullptr;
+    mesh->boundingSphere = nullptr;
+    mesh->flags &= ~kZDRMeshElementBoxesValid;
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "ZandorRuntime/Core/ZDRMesh.h"
+
+enum : uint8_t {
+    kZDRMeshElementBoxesValid = 1 << 0,
+    kZDRMeshHasMutableSources = 1 << 1,
+    kZDRMeshKnowsMutableSources = 1 << 2,
+    kZDRMeshVerticesMaskShift = 3,
+    kZDRMeshVerticesMask = 0xF << 3,
+};
+
+// Protocol words.
+bool ZDRMeshInitWithPropertyList(
+    HBObject* mesh, HBObject* list, HBDictionary* options, HBRef<HBError>* error);
+HBRef<HBObject> ZDRMeshCopyPropertyList(
+    HBObject* mesh, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error);
+bool ZDRMeshFinalizeDeserialization(
+    HBObject* mesh, ZDRLibrary* library, HBObject* list, HBRef<HBError>* error);
+void ZDRMeshFillLibraryForSerialization(HBObject* mesh, ZDRLibrary* library, HBDictionary* options);
