@@ -83,7 +83,7 @@ static void multiplyEigen(benchmark::State& state)
     auto a = as<EigenMatrix>(makeAffine(state.range(0)));
     auto b = as<EigenMatrix>(makeProjections(state.range(0))), c = a;
     benchmark::DoNotOptimize(c.data());
-    forEach(state, [&](int64_t i) { c[i].noalias() = a[i] * b[i]; });
+    forEach(state, [&](int64_t i) { c[i] = a[i] * b[i]; });
 }
 
 static void multiplyGLM(benchmark::State& state)
@@ -154,9 +154,9 @@ static void invertProjectionEigen(benchmark::State& state)
 BENCHMARK(multiply)->Arg(64)->Arg(1000);
 BENCHMARK(multiplyEigen)->Arg(64)->Arg(1000);
 BENCHMARK(multiplyGLM)->Arg(64)->Arg(1000);
-BENCHMARK(transform)->Range(1000, 100000)->RangeMultiplier(10);
-BENCHMARK(transformEigen)->Range(1000, 100000)->RangeMultiplier(10);
-BENCHMARK(transformGLM)->Range(1000, 100000)->RangeMultiplier(10);
+BENCHMARK(transform)->Arg(1000)->Arg(10000)->Arg(100000);
+BENCHMARK(transformEigen)->Arg(1000)->Arg(10000)->Arg(100000);
+BENCHMARK(transformGLM)->Arg(1000)->Arg(10000)->Arg(100000);
 BENCHMARK_CAPTURE(invert, affine, makeAffine)->Arg(1000);
 BENCHMARK(invertAffineEigen)->Arg(1000);
 BENCHMARK(invertAffineGLM)->Arg(1000);

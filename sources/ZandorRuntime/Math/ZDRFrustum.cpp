@@ -36,9 +36,10 @@ static int classifyBox(const ZDRPlane* planes, const ZDRAABB& box)
     int outside = 0, inside = 0b1111;
     for (int first : {0, 2}) { // four planes at a time; two of them are tested twice
         const double* p = &planes[first].a;
-        __m256d ab02 = _mm256_loadu2_m128d(p + 8, p), ab13 = _mm256_loadu2_m128d(p + 12, p + 4);
-        __m256d cd02 = _mm256_loadu2_m128d(p + 10, p + 2),
-                cd13 = _mm256_loadu2_m128d(p + 14, p + 6);
+        __m256d ab02 = _mm256_loadu2_m128d(p + 8, p);
+        __m256d ab13 = _mm256_loadu2_m128d(p + 12, p + 4);
+        __m256d cd02 = _mm256_loadu2_m128d(p + 10, p + 2);
+        __m256d cd13 = _mm256_loadu2_m128d(p + 14, p + 6);
         __m256d a = _mm256_unpacklo_pd(ab02, ab13), b = _mm256_unpackhi_pd(ab02, ab13);
         __m256d c = _mm256_unpacklo_pd(cd02, cd13), d = _mm256_unpackhi_pd(cd02, cd13);
 

@@ -25,21 +25,22 @@ static void multiplyPoints(
         results[i] = multiplyPoint(points[i], copy.m);
 }
 
-// One coordinate of four points.
-[[gnu::target("avx"), gnu::always_inline]] static inline __m256d multiplyCoordinate(
-    __m256d x, __m256d y, __m256d z, const double* column)
+// A column of the matrix, each element four times.
+struct Column {
+    __m256d x, y, z, w;
+};
+
+[[gnu::target("avx"), gnu::always_inline]] static inline Column spread(const double* column)
 {
-    __m256d sum = _mm256_add_pd(_mm256_mul_pd(x, _mm256_broadcast_sd(column)),
-        _mm256_mul_pd(y, _mm256_broadcast_sd(column + 4)));
-    sum = _mm256_add_pd(sum, _mm256_mul_pd(z, _mm256_broadcast_sd(column + 8)));
-    return _mm256_add_pd(sum, _mm256_broadcast_sd(column + 12));
+    return {_mm256_broadcast_sd(column), _mm256_broadcast_sd(column + 4),
+        _mm256_broadcast_sd(column + 8), _mm256_broadcast_sd(column + 12)};
 }
 
 // Four points at a time.
 [[gnu::target("avx")]] static void multiplyPoints_AVX(
-    const ZDRVector3* points, int64_t count, const ZDRMatrix4x4& matrix, ZDRVector3* results)
+    const ZDRVector3* points, int64_t count, const ZDRMatrix4x4& m, ZDRVector3* results)
 {
-    ZDRMatrix4x4 m = matrix;
+    const Column toX = spread(m.m), toY = spread(m.m + 1), toZ = spread(m.m + 2);
     int64_t done = 0;
     for (; done + 4 <= count; done += 4) {
         // x0 y0 z0 x1 | y1 z1 x2 y2 | z2 x3 y3 z3
@@ -53,9 +54,9 @@ static void multiplyPoints(
         __m256d y = _mm256_shuffle_pd(xy, yz, 0b0101);
         __m256d z = _mm256_shuffle_pd(zx, yz, 0b1010);
 
-        __m256d newX = multiplyCoordinate(x, y, z, m.m);
-        __m256d newY = multiplyCoordinate(x, y, z, m.m + 1);
-        __m256d newZ = multiplyCoordinate(x, y, z, m.m + 2);
+        __m256d newX = x * toX.x + y * toX.y + z * toX.z + toX.w;
+        __m256d newY = x * toY.x + y * toY.y + z * toY.z + toY.w;
+        __m256d newZ = x * toZ.x + y * toZ.y + z * toZ.z + toZ.w;
 
         xy = _mm256_shuffle_pd(newX, newY, 0b0000);
         zx = _mm256_shuffle_pd(newZ, newX, 0b1010);

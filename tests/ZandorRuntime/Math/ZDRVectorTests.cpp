@@ -1,4 +1,3 @@
-#include "LogLines.h"
 #include "MathMatchers.h"
 
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
@@ -78,6 +77,15 @@ TEST(ZDRVector, FourComponentsAreScaledInSinglePrecision)
     ZDRVector4 result;
     ZDRVector4MultFloat({1, 2, 3, 4}, &result, 0.1);
     EXPECT_EQ(result.w, 4 * double(0.1f));
+}
+
+TEST(ZDRVector, PrintsALine)
+{
+    testing::internal::CaptureStdout();
+    ZDRVector3Print({0.5, -2, 1e6});
+    ZDRVector4Print({1, 2, 3, 0.1});
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+        "0.500000 -2.000000 1000000.000000\n1.000000 2.000000 3.000000 0.100000\n");
 }
 
 TEST(ZDRVector, AxisAnglesTurnOneVectorIntoTheOther)
