@@ -23,8 +23,8 @@ public:
 
 private:
     // How many joints the primitive adds to the part. One that is new counts for each vertex that
-    // it moves.
-    int64_t countNewJoints(std::span<const uint32_t> primitive, bool* fits) const;
+    // it moves. Nothing when a vertex has too many.
+    std::optional<int64_t> countNewJoints(std::span<const uint32_t> primitive) const;
     uint32_t take(uint32_t vertex);
     void place(uint32_t vertex, uint32_t number);
 
@@ -36,7 +36,7 @@ private:
 
 } // namespace
 
-int64_t Splitter::countNewJoints(std::span<const uint32_t> primitive, bool* fits) const
+std::optional<int64_t> Splitter::countNewJoints(std::span<const uint32_t> primitive) const
 {
     int64_t newJoints = 0;
     for (uint32_t vertex : primitive) {
@@ -47,9 +47,9 @@ int64_t Splitter::countNewJoints(std::span<const uint32_t> primitive, bool* fits
             ZDRLogWarn("Too many influencing joints (%ld > 4) on the vertex #%ld, falling back to "
                        "software skinning rendering",
                 end - first, int64_t(vertex));
-            *fits = false;
+            return std::nullopt;
         }
-        for (int64_t i = first; i < end && *fits; i++)
+        for (int64_t i = first; i < end; i++)
             newJoints += !places.find(influences.joints[i]);
     }
     return newJoints;
@@ -57,23 +57,16 @@ int64_t Splitter::countNewJoints(std::span<const uint32_t> primitive, bool* fits
 
 bool Splitter::add(std::span<const uint32_t> primitive)
 {
-    bool fits = true;
-    int64_t newJoints = countNewJoints(primitive, &fits);
-    if (fits && newJoints + int64_t(places.size()) > kZDRMaximumJointsPerElement) {
-        if (!split.parts.back().indexes.empty()) {
-            split.parts.emplace_back();
-            numbers.clear();
-            places.clear();
-            newJoints = countNewJoints(primitive, &fits);
-        }
-        if (newJoints > kZDRMaximumJointsPerElement) {
-            ZDRLogWarn("Too many influencing joints on this face, falling back to software "
-                       "skinning rendering");
-            fits = false;
-        }
-    }
-    if (!fits)
+    // A new part has room for any primitive.
+    static_assert(3 * kZDRMaximumJointsPerVertex <= kZDRMaximumJointsPerElement);
+    auto newJoints = countNewJoints(primitive);
+    if (!newJoints)
         return false;
+    if (*newJoints + int64_t(places.size()) > kZDRMaximumJointsPerElement) {
+        split.parts.emplace_back();
+        numbers.clear();
+        places.clear();
+    }
     for (uint32_t vertex : primitive)
         split.parts.back().indexes.push_back(take(vertex));
     return true;

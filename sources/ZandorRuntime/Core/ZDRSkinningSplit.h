@@ -33,7 +33,6 @@ struct ZDRSkinningSplit {
 };
 
 // `isTaken` tells of each vertex whether a part uses it already, and is brought up to date.
-// Nothing, after a warning, when a vertex has more than 4 influences or a primitive alone needs too
-// many joints.
+// Nothing, after a warning, when a vertex has more than 4 influences.
 std::optional<ZDRSkinningSplit> ZDRSkinningSplitCreate(std::span<const uint32_t> indexes,
     int indexesPerPrimitive, const ZDRSkinInfluences& influences, std::vector<bool>& isTaken);

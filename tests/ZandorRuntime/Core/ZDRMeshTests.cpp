@@ -1,0 +1,109 @@
+#include "ZandorRuntime/Core/MeshFixtures.h"
+#include "ZandorRuntime/Math/MathMatchers.h"
+#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
+
+TEST(ZDRMesh, NumbersTheSourcesOfASemantic)
+{
+    auto mesh = makeQuad();
+    auto second = makeSource(kZDRMeshSemanticTexcoord, 2, {0, 0});
+    EXPECT_EQ(ZDRMeshAddSource(mesh, second), 1);
+    EXPECT_EQ(ZDRMeshGetSourceWithSemanticAtIndex(mesh, kZDRMeshSemanticTexcoord, 1), second.get());
+    EXPECT_FALSE(ZDRMeshGetSourceWithSemanticAtIndex(mesh, kZDRMeshSemanticTexcoord, 2));
+
+    auto color = makeSource(kZDRMeshSemanticColor, 3, {1, 1, 1});
+    EXPECT_FALSE(ZDRMeshSetSourceWithInputSet(mesh, color, 1));
+    EXPECT_TRUE(ZDRMeshSetSourceWithInputSet(mesh, color, 0));
+    EXPECT_FALSE(ZDRMeshSetSourceWithInputSet(mesh, color, 2));
+    EXPECT_EQ(ZDRMeshComputeClientStateMask(mesh), 0xFu);
+    ZDRMeshRemoveSource(mesh, color);
+    EXPECT_FALSE(ZDRMeshContainsSourcesWithSemantic(mesh, kZDRMeshSemanticColor));
+    color->semantic = kZDRMeshSemanticUnknown;
+    EXPECT_EQ(ZDRMeshAddSource(mesh, color), -1);
+}
+
+TEST(ZDRMesh, KeepsItsBoxUntilPositionsAreSet)
+{
+    ZDRVector3 minimum, maximum;
+    auto mesh = makeQuad();
+    ASSERT_TRUE(ZDRGetBoundingBox(mesh, false, &minimum, &maximum));
+    EXPECT_EQ(maximum, (ZDRVector3{1, 1, 0}));
+    ZDRSphere sphere;
+    ASSERT_TRUE(ZDRGetBoundingSphere(mesh, false, &sphere));
+    EXPECT_TRUE(isNear(sphere, ZDRSphere{{0.5, 0.5, 0}, float(std::sqrt(0.5))}));
+    ZDRMeshGetElementBBoxAtIndex(mesh, 0, &minimum, &maximum);
+    EXPECT_EQ(maximum, (ZDRVector3{1, 1, 0}));
+
+    auto other = makeSource(kZDRMeshSemanticVertex, 3, {0, 0, 5, 1, 0, 5, 0, 3, 5});
+    ZDRMeshSetSourceWithInputSet(mesh, other, 0);
+    ASSERT_TRUE(ZDRGetBoundingBox(mesh, false, &minimum, &maximum));
+    EXPECT_EQ(maximum, (ZDRVector3{1, 3, 5}));
+    ZDRMeshGetElementBBoxAtIndex(mesh, 0, &minimum, &maximum);
+    EXPECT_EQ(minimum, (ZDRVector3{0, 0, 5}));
+}
+
+TEST(ZDRMesh, HasNoBoxWithoutPositionData)
+{
+    ZDRVector3 minimum, maximum{1, 1, 1};
+    auto mesh = ZDRMeshCreate();
+    EXPECT_TRUE(ZDRGetBoundingBox(mesh, false, &minimum, &maximum));
+    EXPECT_EQ(maximum, ZDRVector3());
+    auto source = ZDRMeshSourceCreate(nullptr, kZDRMeshSemanticVertex, 3, 3, kHBNumberTypeFloat);
+    ZDRMeshAddSource(mesh, source);
+    EXPECT_FALSE(ZDRGetBoundingBox(mesh, false, &minimum, &maximum));
+}
+
+TEST(ZDRMesh, KnowsWhetherASourceCanBeChanged)
+{
+    auto mesh = makeQuad();
+    EXPECT_FALSE(ZDRMeshHasMutableSources(mesh));
+    HBRef<ZDRMeshSource> fixed = ZDRMeshGetVertices(mesh);
+    ZDRMeshMakeSourcesMutable(mesh);
+    EXPECT_TRUE(ZDRMeshHasMutableSources(mesh));
+    ZDRMeshSourceSetValueAtIndexAsVector3(ZDRMeshGetVertices(mesh), {9, 9, 9}, 0);
+    EXPECT_EQ(numbersOf(fixed)[0], 0);
+    ZDRMeshMakeSourcesImmutable(mesh);
+    EXPECT_FALSE(ZDRMeshHasMutableSources(mesh));
+}
+
+struct TypeCase {
+    const char* name;
+    ZDRMeshElementType type;
+    Indexes indexes;
+    uint32_t count;
+};
+
+class MeshElementType : public testing::TestWithParam<TypeCase> { };
+
+TEST_P(MeshElementType, ShowsTrianglesAsLinesOrPoints)
+{
+    auto mesh = makeMesh({}, {makeElement(kZDRMeshElementTriangles, {0, 1, 2, 2, 1, 3})});
+    ZDRMeshSetElementType(mesh, GetParam().type);
+    const ZDRMeshElement* element = ZDRMeshGetElementAtIndex(mesh, 0);
+    EXPECT_EQ(indexesOf(element), GetParam().indexes);
+    EXPECT_EQ(element->count, GetParam().count);
+    ZDRMeshSetElementType(mesh, kZDRMeshElementPoints); // only from triangles
+    EXPECT_EQ(element->type, GetParam().type);
+}
+
+INSTANTIATE_TEST_SUITE_P(ZDRMesh, MeshElementType,
+    testing::Values(
+        TypeCase{"Lines", kZDRMeshElementLines, {0, 1, 1, 2, 2, 0, 2, 1, 1, 3, 3, 2}, 6},
+        TypeCase{"Points", kZDRMeshElementPoints, {0, 1, 2, 2, 1, 3}, 6}),
+    [](const auto& info) { return info.param.name; });
+
+// Normals in bytes too, and in strips.
+TEST(ZDRMesh, MakesOneNormalForEachTriangle)
+{
+    std::vector<int8_t> normals{0, 0, 127, 0, 127, 0, 0, 127, 0, 0, 127, 0};
+    auto mesh = makeMesh({makeSource(kZDRMeshSemanticNormal, 3, kZDRBaseTypeChar, normals)},
+        {makeElement(kZDRMeshElementTriangleStrip, {0, 1, 2, 3}),
+            makeElement(kZDRMeshElementLines, {0, 1})});
+    const ZDRMeshSource* made = ZDRMeshGetElementPrimitiveNormalsAtIndex(mesh, 0);
+    ASSERT_TRUE(made);
+    ZDRVertexReader reader(made);
+    ASSERT_EQ(reader.count(), 2);
+    EXPECT_TRUE(isNear(reader.vector3(0), ZDRVector3{0, 2 / std::sqrt(5), 1 / std::sqrt(5)}, 1e-6));
+    EXPECT_TRUE(isNear(reader.vector3(1), ZDRVector3{0, 1, 0}, 1e-6));
+    EXPECT_EQ(ZDRMeshGetElementPrimitiveNormalsAtIndex(mesh, 0), made);
+    EXPECT_FALSE(ZDRMeshGetElementPrimitiveNormalsAtIndex(mesh, 1));
+}

@@ -1,0 +1,103 @@
+#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
+
+#include "ZandorRuntime/Core/MeshFixtures.h"
+#include "ZandorRuntime/Math/MathMatchers.h"
+
+static ZDRMatrix4x4 makeScale(double x, double y, double z)
+{
+    ZDRMatrix4x4 matrix;
+    ZDRMatrix4x4MakeScale(&matrix, {x, y, z});
+    return matrix;
+}
+
+// The owner of the block is replaced, then the mesh that made it goes.
+TEST(ZDRMeshUtils, KeepsTheOtherSourcesOfAnInterleavedBlockReadable)
+{
+    auto mesh = ZDRMeshCreateCopyWithInterleavedSources(makeQuad().get());
+    ASSERT_TRUE(mesh);
+    EXPECT_EQ(ZDRMeshGetNormals(mesh)->accessor->stride, 32);
+    auto scaled = ZDRMeshCopyWithTransform(mesh, makeScale(0.01, 0.01, 0.01));
+    mesh = nullptr;
+    EXPECT_TRUE(isNear(
+        ZDRVertexReader(ZDRMeshGetVertices(scaled)).vector3(2), ZDRVector3{0.01, 0.01, 0}, 1e-8));
+    EXPECT_EQ(numbersOf(ZDRMeshGetNormals(scaled)), numbersOf(ZDRMeshGetNormals(makeQuad().get())));
+    auto coordinates = ZDRMeshGetSourceWithSemanticAtIndex(scaled, kZDRMeshSemanticTexcoord, 0);
+    EXPECT_EQ(numbersOf(coordinates), (Numbers{0, 0, 1, 0, 1, 1, 0, 1}));
+    // Copying it once more does not spread the values.
+    auto again = ZDRMeshCreateCopyWithInterleavedSources(scaled);
+    EXPECT_EQ(ZDRMeshGetNormals(again)->accessor->stride, 32);
+    EXPECT_EQ(numbersOf(ZDRMeshGetNormals(again)), numbersOf(ZDRMeshGetNormals(scaled)));
+}
+
+TEST(ZDRMeshUtils, DoesNotInterleaveSourcesOfDifferentCounts)
+{
+    auto mesh = makeQuad();
+    auto normals = makeSource(kZDRMeshSemanticNormal, 3, {0, 0, 1});
+    ZDRMeshSetSourceWithInputSet(mesh, normals, 0);
+    EXPECT_FALSE(ZDRMeshCreateCopyWithInterleavedSources(mesh));
+}
+
+TEST(ZDRMeshUtils, MergesMeshesBehindEachOther)
+{
+    std::vector<float> zeros(40000 * 3);
+    auto first = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, zeros)},
+        {makeElement(kZDRMeshElementTriangles, {0, 1, 39999})});
+    auto second = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, zeros)},
+        {makeElement(kZDRMeshElementTriangleStrip, {0, 1, 2, 3}),
+            makeElement(kZDRMeshElementTriangles, {0, 1, 50000, 4, 5, 6})});
+    auto merged = ZDRMeshCreateByMergingMeshes(HBArrayCreate({first, second}).get());
+    ASSERT_EQ(ZDRMeshGetElementsCount(merged), 3);
+    EXPECT_EQ(ZDRMeshSourceGetCount(ZDRMeshGetNormals(merged)), 80000);
+    EXPECT_EQ(ZDRMeshGetElementAtIndex(merged, 0)->bytesPerIndex, 2u);
+    const ZDRMeshElement* strip = ZDRMeshGetElementAtIndex(merged, 1);
+    EXPECT_EQ(strip->bytesPerIndex, 4u);
+    EXPECT_EQ(strip->count, 2u);
+    EXPECT_EQ(indexesOf(strip), (Indexes{40000, 40001, 40002, 40003}));
+    // The triangle whose vertex was not there does not find one now.
+    EXPECT_EQ(indexesOf(ZDRMeshGetElementAtIndex(merged, 2)), (Indexes{40004, 40005, 40006}));
+}
+
+TEST(ZDRMeshUtils, TransformsNormalsByTheNormalMatrix)
+{
+    auto mesh = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, {1, 2, 3}),
+                             makeSource(kZDRMeshSemanticNormal, 3, {0.6f, 0.8f, 0})},
+        {});
+    auto copy = ZDRMeshCopyWithTransform(mesh, makeScale(2, 1, 1));
+    EXPECT_EQ(numbersOf(ZDRMeshGetVertices(copy)), (Numbers{2, 2, 3}));
+    double length = std::sqrt(0.3 * 0.3 + 0.8 * 0.8);
+    ZDRVector3 expected{0.3 / length, 0.8 / length, 0};
+    EXPECT_TRUE(isNear(ZDRVertexReader(ZDRMeshGetNormals(copy)).vector3(0), expected, 1e-6));
+
+    auto flat = ZDRMeshCopyWithTransform(mesh, makeScale(1, 0, 1)); // has no normal matrix
+    EXPECT_EQ(numbersOf(ZDRMeshGetNormals(flat)), numbersOf(ZDRMeshGetNormals(mesh)));
+}
+
+TEST(ZDRMeshUtils, TransformsBytesAndPairs)
+{
+    ZDRMatrix4x4 turn;
+    ZDRMatrix4x4MakeRotationZ(&turn, kPi / 2);
+    auto mesh = makeMesh({makeSource(kZDRMeshSemanticVertex, 2, {1, 0, 0, 1}),
+                             makeSource<int8_t>(kZDRMeshSemanticNormal, 3, kZDRBaseTypeChar,
+                                 {127, 0, 0, 0, 0, 127})},
+        {});
+    for (auto copy :
+        {ZDRMeshCopyWithTransform(mesh, turn), ZDRCreateTransformedGeometry(mesh, turn)}) {
+        auto positions = numbersOf(ZDRMeshGetVertices(copy));
+        EXPECT_NEAR(positions[1], 1, 1e-6);
+        EXPECT_NEAR(positions[2], -1, 1e-6);
+        EXPECT_EQ(numbersOf(ZDRMeshGetNormals(copy)), (Numbers{0, 1, 0, 0, 0, 1}));
+    }
+}
+
+TEST(ZDRMeshUtils, FindsTheMiddleAndTheBox)
+{
+    ZDRVector3 center, minimum, maximum;
+    EXPECT_TRUE(ZDRMeshBarycenter(makeQuad().get(), &center));
+    EXPECT_EQ(center, (ZDRVector3{0.5, 0.5, 0}));
+    auto empty = ZDRMeshCreate();
+    EXPECT_FALSE(ZDRMeshBarycenter(empty, &center));
+    EXPECT_EQ(center, ZDRVector3());
+    EXPECT_FALSE(ZDRMeshComputeBoundingBox(empty, &minimum, &maximum));
+    EXPECT_EQ(minimum.x, 3.4028234663852886e38);
+    EXPECT_EQ(maximum.x, -3.4028234663852886e38);
+}
