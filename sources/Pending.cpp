@@ -3,20 +3,17 @@
 
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
-#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
-#include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
-#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
-#include "ZandorRuntime/Core/ZDRCamera.h"
+#include "ZandorRuntime/Core/ZDRCameraInternal.h"
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
 #include "ZandorRuntime/Core/ZDRGenericSource.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
-#include "ZandorRuntime/Core/ZDRLight.h"
+#include "ZandorRuntime/Core/ZDRLightInternal.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
@@ -31,7 +28,7 @@
 #include "ZandorRuntime/FX/ZDRFXProgram.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
-#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 
@@ -39,12 +36,22 @@
 
 // Cameras and lights
 
-constinit HBClass kZDRCameraContextClass{.name = "ZDRCamera", .base = &kZDREntityContextClass};
-constinit HBClass kZDRLightContextClass{.name = "ZDRLight", .base = &kZDREntityContextClass};
+static constexpr ZDRProtocolWords cameraProtocols{.resolveModelPath = ZDRCameraResolveModelPath};
+static constexpr ZDRProtocolWords lightProtocols{.resolveModelPath = ZDRLightResolveModelPath};
+constinit HBClass kZDRCameraContextClass{
+    .name = "ZDRCamera", .base = &kZDREntityContextClass, .protocols = &cameraProtocols};
+constinit HBClass kZDRLightContextClass{
+    .name = "ZDRLight", .base = &kZDREntityContextClass, .protocols = &lightProtocols};
 
 bool ZDRLightGetCastShadow(const ZDRLight* light)
 {
     return light->castShadow;
+}
+ZDREffectSlot* ZDRLightGetGobo(ZDRLight* light, bool create)
+{
+    if (!light->gobo && create)
+        light->gobo = ZDREffectSlotCreate(light, kZDREffectSlotGobo);
+    return light->gobo;
 }
 
 // Geometries and materials
@@ -89,46 +96,7 @@ void ZDRParametricGeometryMaterialDidChange(ZDRParametricGeometry*) { }
 
 // Animations
 
-constinit HBClass kZDRAnimationContextClass{
-    .name = "ZDRAnimation", .base = &kZDREntityContextClass};
-constinit HBClass kZDRAnimationGroupContextClass{
-    .name = "ZDRAnimationGroup", .base = &kZDRAnimationContextClass};
-constinit HBClass kZDRAnimationChannelContextClass{.name = "ZDRAnimationChannel"};
 constinit HBClass kZDRAnimationManagerContextClass{.name = "ZDRAnimationManager"};
-constinit HBClass kZDRAnimatableParamControllerContextClass{.name = "ZDRAnimatableParamController"};
-constinit HBClass kZDRModelValueStorageContextClass{.name = "ZDRModelValueStorage"};
-
-HBRef<ZDRAnimation> ZDRAnimationCreate()
-{
-    return HBCreate<ZDRAnimation>();
-}
-void ZDRAnimationSetOwner(ZDRAnimation* animation, ZDREntity* owner)
-{
-    animation->owner = owner;
-}
-HBRef<ZDREntity> ZDRAnimationGetOwner(const ZDRAnimation* animation)
-{
-    return animation->owner.get();
-}
-
-HBRef<ZDRAnimationChannel> ZDRAnimationChannelCreate()
-{
-    return HBCreate<ZDRAnimationChannel>();
-}
-ZDRAnimation* ZDRAnimationChannelGetAnimation(const ZDRAnimationChannel* channel)
-{
-    return channel->animation;
-}
-void ZDRAnimationChannelSetAnimation(ZDRAnimationChannel* channel, ZDRAnimation* animation)
-{
-    channel->animation = animation;
-}
-ZDRModelTarget* ZDRAnimationChannelGetTarget(const ZDRAnimationChannel*)
-{
-    return nullptr;
-}
-void ZDRAnimationChannelComputeTargetsIfNeeded(ZDRAnimationChannel*, HBObject*) { }
-void ZDRAnimationChannelMakeRelative(ZDRAnimationChannel*) { }
 
 HBRef<ZDRAnimationManager> ZDRAnimationManagerCreate()
 {
@@ -146,26 +114,6 @@ void ZDRAnimationManagerAddAnimationGroupForKey(
 }
 void ZDRAnimationManagerRemoveAnimationForKey(ZDRAnimationManager*, HBObject*, HBString*) { }
 void ZDRAnimationManagerRemoveAnimationsForObject(ZDRAnimationManager*, HBObject*) { }
-HBRef<ZDRAnimationGroup> ZDRAnimationGroupCreate()
-{
-    return HBCreate<ZDRAnimationGroup>();
-}
-HBRef<ZDRModelValueStorage> ZDRModelValueStorageCreate()
-{
-    return nullptr;
-}
-
-HBRef<ZDRAnimatableParamController> ZDRAnimatableParamControllerCreate(
-    HBObject* object, const ZDRAnimatableParamControllerCallbacks&)
-{
-    auto controller = HBCreate<ZDRAnimatableParamController>();
-    controller->object = object;
-    return controller;
-}
-HBObject* ZDRAnimatableParamControllerGetObject(const ZDRAnimatableParamController* controller)
-{
-    return controller->object;
-}
 constinit const ZDRAnimatableParamControllerCallbacks kZDRHFFilterParamControllerCallbacks{};
 
 // Constraints, skins and morphs
@@ -334,6 +282,21 @@ HBDictionary* ZDRLibraryGetSerializedDictionary(const ZDRLibrary* library)
 ZDRLibrary* ZDRLibraryFromOptions(const HBDictionary* options)
 {
     return options ? options->get<ZDRLibrary>("__library__"_hb) : nullptr;
+}
+HBObject* ZDRLibraryGetEntryWithUniqueID(ZDRLibrary*, HBString*)
+{
+    return nullptr;
+}
+HBObject* ZDRLibraryGetEntryWithDocumentID(ZDRLibrary* library, HBString* identifier)
+{
+    for (auto [type, entries] : library->entries) {
+        for (HBObject* entry : entries) {
+            auto entity = HBCast<ZDREntity>(entry);
+            if (entity && ZDREqual(ZDREntityGetID(entity), identifier))
+                return entity;
+        }
+    }
+    return nullptr;
 }
 int64_t ZDRLibraryGetRemappedID(ZDRLibrary* library, int64_t archivedID, uint32_t typeID)
 {

@@ -138,18 +138,18 @@ bool ZDRAnimationNeedsCurrentValue(const ZDRAnimation* animation);
 // Prepares it for one target, each time it is added. False when it can't drive that target.
 bool ZDRAnimationSetup(
     ZDRAnimation* animation, ZDRAnimationManager* manager, ZDRModelTarget* target);
-// Writes the value at t, from 0 to 1 in the cycle, into a buffer with the current value. False,
-// with nothing written, when there is none.
+// Writes the value at t, from 0 to 1 in the cycle, into a buffer with the current value and room
+// for any base type. False, with nothing written, when there is none.
 bool ZDRAnimationEvaluate(ZDRAnimation* animation, bool reverse, void* valueBytes, double t);
 
 // Differs from an earlier answer when an animation that may be playing has been changed since.
 uint64_t ZDRAnimationGetRevision();
 
 // What derived types use.
-void ZDRAnimationHBFinalize(HBObject* animation);
+void ZDRAnimationDidChange(const ZDRAnimation* animation);
 bool ZDRAnimationInitWithPropertyList(
     HBObject* animation, HBObject* list, HBDictionary* options, HBRef<HBError>* error);
-HBRef<HBMutableDictionary> ZDRAnimationCopyPropertyList(
+HBRef<HBMutableDictionary> ZDRAnimationCreatePropertyList(
     ZDRAnimation* animation, ZDRLibrary* library, HBDictionary* options);
 bool ZDRAnimationFinalizeDeserialization(
     HBObject* animation, ZDRLibrary* library, HBObject* list, HBRef<HBError>* error);

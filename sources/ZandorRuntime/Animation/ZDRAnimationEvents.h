@@ -4,7 +4,7 @@
 
 #include <vector>
 
-struct ZDRAnimationNode;
+struct ZDRAnimation;
 
 extern HBClass kZDRAnimationEventsContextClass;
 
@@ -39,8 +39,8 @@ struct ZDRDueAnimationEvent {
 };
 void ZDRCallDueAnimationEvents(std::vector<ZDRDueAnimationEvent> due);
 
-// Adds the events between two times of the node to `due`, in the order in which they are to be
-// called. A time that runs against its direction has begun a new cycle.
+// Adds the events between two times of a playing animation to `due`, in the order in which they are
+// to be called. A time that runs against its direction has begun a new cycle.
 void ZDRAnimationEventsTriggerEventsWithTimeChanges(const ZDRAnimationEvents* events,
-    bool wasReversed, bool isReversed, const ZDRAnimationNode* node, double previousTime,
+    bool wasReversed, bool isReversed, const ZDRAnimation* animation, double previousTime,
     double currentTime, std::vector<ZDRDueAnimationEvent>* due);

@@ -13,27 +13,33 @@ enum ZDRKeyframeCalculationMode : int32_t {
     kZDRKeyframeCalculationPaced = 1, // key times follow from the distances between the values
 };
 
-// The keys of an animation: times, values and whatever else each key has, as typed arrays of equal
-// length. All but times and values may be missing. A source that has been handed over is not
-// written into any more; who does so hands it over again.
-struct ZDRKeyframeController : HBObject {
-    static constexpr HBClass& kClass = kZDRKeyframeControllerContextClass;
-
+// Typed arrays with one entry for each key, times and values and whatever else each key has. All
+// but those two may be null.
+struct ZDRKeyframeSources {
     ZDRKeyframeInterpolationMode defaultInterpolationMode = kZDRKeyframeInterpolationLinear;
     ZDRKeyframeCalculationMode calculationMode = kZDRKeyframeCalculationNormal;
     HBRef<ZDRGenericSource> keyTimes;           // double, ascending
     HBRef<ZDRGenericSource> values;             // of the base type that is animated
     HBRef<ZDRGenericSource> timingFunctions;    // 4 control points; zeros are a straight line
-    HBRef<ZDRGenericSource> interpolationModes; // char; one for each interval between keys
+    HBRef<ZDRGenericSource> interpolationModes; // char; one for each interval, so one fewer
     HBRef<ZDRGenericSource> tensionValues;      // float, as the next two
     HBRef<ZDRGenericSource> continuityValues;
     HBRef<ZDRGenericSource> biasValues;
     HBRef<ZDRGenericSource> inTangents; // a (time, value) pair for each component, as the next
     HBRef<ZDRGenericSource> outTangents;
     bool computesTangents = false; // from tension, continuity and bias
+};
 
-    HBMutex mutex{"keyframes"}; // guards the next two: scenes can share a controller
+// The keys of an animation. Copies of the animation share them, also in other scenes. A source that
+// has been handed over is not written into any more: whoever does so hands it over again.
+struct ZDRKeyframeController : HBObject {
+    static constexpr HBClass& kClass = kZDRKeyframeControllerContextClass;
+
+    ZDRKeyframeSources sources;
+
+    HBMutex mutex{"keyframes"}; // guards all of this once animations play it
     HBRef<ZDRKeyframes> keyframes;
+    uint32_t revision = 0; // counts the changes
     bool isSetUp = false;
 };
 
@@ -103,7 +109,8 @@ void ZDRKeyframeControllerSetupKeyTimesForPacedMode(ZDRKeyframeController* contr
 // Paced key times and computed tangents, where the controller wants them.
 void ZDRKeyframeControllerSetup(ZDRKeyframeController* controller);
 
-// The block for frames, made anew after a change. Null when the sources don't fit together.
+// The block for frames, made anew after a change. It has no keys when the sources don't fit
+// together.
 HBRef<ZDRKeyframes> ZDRKeyframeControllerCopyKeyframes(ZDRKeyframeController* controller);
 bool ZDRKeyframeControllerEvaluateAtTime(
     ZDRKeyframeController* controller, bool reverse, bool additive, void* destination, double time);

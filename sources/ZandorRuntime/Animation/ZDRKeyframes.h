@@ -3,6 +3,8 @@
 #include "ZandorRuntime/Animation/ZDRKeyFrameInterpolator.h"
 #include "ZandorRuntime/Foundation/ZDRType.h"
 
+struct ZDRKeyframeSources;
+
 extern HBClass kZDRKeyframesClass;
 
 // The keys of a controller as frames read them: one block that never changes, so that animations in
@@ -16,16 +18,30 @@ extern HBClass kZDRKeyframesClass;
 struct ZDRKeyframes : HBObject {
     static constexpr HBClass& kClass = kZDRKeyframesClass;
 
+    // Offsets into a key, and its size.
+    struct Layout {
+        uint16_t value = 0, outTangent = 0, curve = 0, mode = 0, size = 0;
+        bool hasTangents = false, hasCurves = false;
+    };
+
     std::atomic<bool> outdated = false; // the controller has been changed and makes another block
+    Layout layout;
     ZDRBaseType baseType = kZDRBaseTypeNone;
-    int32_t count = 0;
-    ZDRKeyFrameInterpolator interpolator = nullptr;
+    int64_t count = 0;
     double duration = 0; // the time of the last key
-    uint16_t keySize = 0, valueOffset = 0, outTangentOffset = 0, curveOffset = 0, modeOffset = 0;
-    bool hasTangents = false, hasCurves = false;
+    ZDRKeyFrameInterpolator interpolator = nullptr;
 
     const double* times() const { return reinterpret_cast<const double*>(this + 1); }
+    const uint8_t* key(int64_t index) const
+    {
+        return reinterpret_cast<const uint8_t*>(times() + count) + index * layout.size;
+    }
 };
+
+// Whether all sources have values of the right kind and number.
+bool ZDRKeyframeSourcesAreConsistent(const ZDRKeyframeSources& sources);
+// Without keys when they are not.
+HBRef<ZDRKeyframes> ZDRKeyframesCreate(const ZDRKeyframeSources& sources);
 
 // In the time of the keys. False, with nothing written, when there is no value.
 bool ZDRKeyframesEvaluate(

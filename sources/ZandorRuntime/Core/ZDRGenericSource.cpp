@@ -5,6 +5,7 @@
 #include "ZandorRuntime/Core/ZDRSourceAccessorInternal.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Utils/ZDRArchiveData.h"
 
 #include <cstring>
@@ -38,6 +39,7 @@ static void fillLibrary(HBObject*, ZDRLibrary*, HBDictionary*) { }
 
 static constexpr ZDRProtocolWords protocols{
     .setValue = setValue,
+    .resolveModelPath = ZDRResolveSourceIndexPath,
     .searchByID = searchByID,
     .initWithPropertyList = ZDRGenericSourceInitWithPropertyList,
     .copyPropertyList = ZDRGenericSourceCopyPropertyList,

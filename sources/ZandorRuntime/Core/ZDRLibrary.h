@@ -6,6 +6,9 @@
 int64_t ZDRLibraryAddEntry(ZDRLibrary* library, HBObject* object);
 void ZDRLibraryRemoveEntry(ZDRLibrary* library, uint32_t typeID, int64_t entryID);
 HBObject* ZDRLibraryGetEntry(ZDRLibrary* library, uint32_t typeID, int64_t entryID);
+// By the identifiers of the document it comes from. Null when absent.
+HBObject* ZDRLibraryGetEntryWithUniqueID(ZDRLibrary* library, HBString* identifier);
+HBObject* ZDRLibraryGetEntryWithDocumentID(ZDRLibrary* library, HBString* identifier);
 int64_t ZDRLibraryGetEntryID(ZDRLibrary* library, HBObject* object); // 0 when absent
 // The ID that the reader gave to an entry of the archive, 0 when there is none.
 int64_t ZDRLibraryGetRemappedID(ZDRLibrary* library, int64_t archivedID, uint32_t typeID);

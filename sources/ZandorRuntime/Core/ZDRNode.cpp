@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Core/ZDRNodeInternal.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
 
 constinit HBPool kZDRNodePool;
 
@@ -83,6 +84,7 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 static constexpr ZDRProtocolWords protocols{
     .setValue = ZDRNodeSetValue,
     .valueDidChange = valueDidChange,
+    .resolveModelPath = ZDRNodeResolveModelPath,
     .copyInstanceVariables = copyInstanceVariables,
     .getBoundingBox = ZDRNodeGetBoundingBox,
     .getBoundingSphere = ZDRNodeGetBoundingSphere,

@@ -26,6 +26,7 @@ void ZDRNodeSetFlag(ZDRNode* node, ZDRNodeFlag flag, bool on);
 void ZDRNodeFreeLevelOfDetailTable(ZDRNode* node);
 
 // Words of the class record.
+void ZDRNodeResolveModelPath(HBObject* node, ZDRModelPath path, ZDRModelInfo* result);
 void ZDRNodeSetValue(HBObject* node, void* address, const void* bytes, int64_t length);
 bool ZDRNodeGetBoundingBox(
     HBObject* node, bool recursive, ZDRVector3* minimum, ZDRVector3* maximum);

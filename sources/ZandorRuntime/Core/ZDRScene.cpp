@@ -11,6 +11,7 @@
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 #include <thread>
@@ -121,6 +122,7 @@ static HBObject* searchByID(HBObject* object, HBObject* identifier)
 }
 
 static constexpr ZDRProtocolWords protocols{
+    .resolveModelPath = ZDRSceneResolveModelPath,
     .copyInstanceVariables = copyInstanceVariables,
     .setSceneID = setSceneID,
     .searchByID = searchByID,

@@ -3,6 +3,7 @@
 #include "ZandorRuntime/Core/ZDRScene.h"
 
 // Words of the class record.
+void ZDRSceneResolveModelPath(HBObject* scene, ZDRModelPath path, ZDRModelInfo* result);
 bool ZDRSceneInitWithPropertyList(
     HBObject* scene, HBObject* list, HBDictionary* options, HBRef<HBError>* error);
 HBRef<HBObject> ZDRSceneCopyPropertyList(

@@ -1,10 +1,12 @@
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 
 #include "Host/Base/HBPool.h"
+#include "ZandorRuntime/Core/ZDRTransformsInternal.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Math/ZDRAABB.h"
 #include "ZandorRuntime/Math/ZDRFrustum.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
 
 #include <algorithm>
 #include <cmath>
@@ -678,6 +680,7 @@ static constexpr ZDRProtocolWords protocols{
     .getValueSharedGroup = getValueSharedGroup,
     .valuesAreLinked = valuesAreLinked,
     .valueDidChange = valueDidChange,
+    .resolveModelPath = ZDRTransformsResolveModelPath,
     .copyInstanceVariables = copyInstanceVariables,
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,

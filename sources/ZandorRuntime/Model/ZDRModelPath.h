@@ -3,11 +3,9 @@
 #include "ZandorRuntime/Model/ZDRModelDescription.h"
 
 #include <span>
+#include <string>
 
-struct ZDRColor4;
 struct ZDREntity;
-struct ZDRGenericSource;
-struct ZDRMatrix4x4;
 
 // What the resolveModelPath words of the types are written with.
 
@@ -15,43 +13,41 @@ struct ZDRMatrix4x4;
 class ZDRModelPath {
 public:
     ZDRModelPath(std::string_view keyPath, bool logErrors);
-    ZDRModelPath(const HBArray* components, int64_t index, bool logErrors);
+    ZDRModelPath(const HBArray* components, bool logErrors);
 
-    std::string_view word() const { return current; }
+    std::string_view word() const { return current; } // empty at the end
     bool isAtEnd() const { return current.empty(); }
     ZDRModelPath next() const;
-    std::string joined() const; // with the words after it
+    std::string joined() const; // the word and all after it
 
-    // Writes "<function> unknown path <word>" when the caller wants to know.
+    // Writes "<function> unknown path <word>" if the caller wants to know.
     void logUnknownWord(std::string_view function) const;
-    bool logErrors;
 
 private:
-    ZDRModelPath() = default;
     void readWord();
 
     std::string_view current;
     std::string_view rest;               // of a text
-    const HBArray* components = nullptr; // or all words
+    const HBArray* components = nullptr; // or the words, from `index` on
     int64_t index = 0;
+    bool logErrors;
 };
 
-// Goes on at another object, with its type's own words. False when the type has none.
+// Goes on at another object, with the words of its type. False when the type has none.
 bool ZDRResolveModelPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* result);
 
-// Names a value inside `result->owner`, or the component of it that the path goes on to: x to w of
+// Names a value inside `result->owner`, or the component of it to which the path goes on: x to w of
 // a vector, m11 to m44 of a matrix, r to a of a colour.
-void ZDRResolveValue(void* address, ZDRBaseType type, ZDRTypeSemantic semantic, ZDRModelPath path,
-    ZDRModelInfo* result);
+void ZDRResolveValuePath(void* address, ZDRBaseType type, ZDRTypeSemantic semantic,
+    ZDRModelPath path, ZDRModelInfo* result);
 
-// A type's table of the words that are members of it.
+// A word that stands for a member. Types have tables of them.
 struct ZDRModelWord {
     std::string_view word;
     ZDRBaseType type;
-    void* (*address)(HBObject* object);
+    void* (*address)(HBObject* object); // ZDRMember<&ZDRCamera::aperture>
 };
 
-// The `address` of a row: ZDRMember<&ZDRCamera::aperture>.
 template <auto member> void* ZDRMember(HBObject* object)
 {
     return []<class Owner, class T>(HBObject* object, T Owner::*) -> void* {
@@ -60,12 +56,12 @@ template <auto member> void* ZDRMember(HBObject* object)
 }
 
 // False when the table has no such word.
-bool ZDRResolveMember(
+bool ZDRResolveMemberPath(
     std::span<const ZDRModelWord> words, HBObject* object, ZDRModelPath path, ZDRModelInfo* result);
 
-// What all entities know before their own words: "customProperty" with a key, and the uniforms that
+// What every entity knows before its own words: "customProperty" with a key, and the uniforms that
 // shader modifiers declare. False when the path is neither.
 bool ZDRResolveEntityPath(ZDREntity* entity, ZDRModelPath path, ZDRModelInfo* result);
 
-// A value of a typed array, by its number in "[3]", "weights(3)" or "3".
-void ZDRResolveSourceIndexPath(ZDRGenericSource* source, ZDRModelPath path, ZDRModelInfo* result);
+// A value of a ZDRGenericSource, by its number: "[3]", "weights(3)" or "3".
+void ZDRResolveSourceIndexPath(HBObject* source, ZDRModelPath path, ZDRModelInfo* result);

@@ -5,7 +5,6 @@
 
 #include <vector>
 
-struct ZDRTransforms;
 struct ZDRValue;
 
 extern HBClass kZDRModelValueStorageContextClass;
@@ -15,10 +14,10 @@ extern HBClass kZDRModelValueStorageItemContextClass;
 struct ZDRModelValueStorageItem : HBObject {
     static constexpr HBClass& kClass = kZDRModelValueStorageItemContextClass;
 
-    int32_t userCount = 1; // stacks and constraints
-    // Other items of the object lie in the same group of values: one can change the other.
-    uint8_t sharedGroup = 0;
-    uint64_t timestamp = 0; // the frame in which the object was last written at this address
+    int32_t userCount = 1;  // stacks and constraints
+    uint64_t timestamp = 0; // the frame in which the object was last written here
+    // Items of the same object whose values change with this one. Not retained.
+    std::vector<ZDRModelValueStorageItem*> linkedItems;
     HBRef<ZDRModelTarget> target;
     HBRef<ZDRValue> modelValue; // as wide as the widest type asked for at the address
 };
@@ -29,8 +28,7 @@ struct ZDRModelValueStorage : HBObject {
     static constexpr HBClass& kClass = kZDRModelValueStorageContextClass;
 
     HBTable<const void*, HBRef<ZDRModelValueStorageItem>> items; // by address
-    // The items of each object whose values are linked.
-    HBTable<const HBObject*, std::vector<ZDRModelValueStorageItem*>> groups;
+    HBTable<const HBObject*, std::vector<ZDRModelValueStorageItem*>> itemsByObject;
     uint64_t frame = 1;
 };
 
@@ -41,23 +39,23 @@ HBRef<ZDRModelValueStorageItem> ZDRModelValueStorageCreateItem(ZDRModelTarget* t
 
 void ZDRModelValueStoragePrepareNextFrame(ZDRModelValueStorage* storage);
 
-// The item of the target's address, made from what the object holds. It stays until it has been
-// released as often as added.
+// The item of the target's address, made from the model state of the object. It stays until it has
+// been released as often as added.
 ZDRModelValueStorageItem* ZDRModelValueStorageAddAndRetainModelValue(
     ZDRModelValueStorage* storage, ZDRModelTarget* target);
 void ZDRModelValueStorageReleaseModelValue(
     ZDRModelValueStorage* storage, ZDRModelValueStorageItem* item);
 
-// The application has set a value of the owner, at an address that has an item or is linked with
-// some. The object itself is left alone.
+// The application has set a value: all items that change with it follow, also when nothing animates
+// the value itself. The object is left alone.
 void ZDRModelValueStorageUpdateModelValueWithValue(
-    ZDRModelValueStorage* storage, HBObject* owner, void* address, const ZDRValue* value);
+    ZDRModelValueStorage* storage, const ZDRModelInfo* description, const ZDRValue* value);
 // What the object holds now becomes the model.
 void ZDRModelValueStorageUpdateModelValueFromPresentationValue(
     ZDRModelValueStorage* storage, ZDRModelValueStorageItem* item);
 
-// Write into the object: its model value, a value of the target's type, or the model value unless
-// this address or a linked one has been written in this frame.
+// Write into the object: the model value, a value of the target's type, or the model value unless
+// this value has been written in this frame, be it through a linked one.
 void ZDRModelValueStorageUpdatePresentationValueFromModelValue(
     ZDRModelValueStorage* storage, ZDRModelValueStorageItem* item);
 void ZDRModelValueStorageUpdatePresentationValueWithValue(ZDRModelValueStorage* storage,
@@ -65,6 +63,6 @@ void ZDRModelValueStorageUpdatePresentationValueWithValue(ZDRModelValueStorage* 
 void ZDRModelValueStorageUpdatePresentationValueInNeeded(
     ZDRModelValueStorage* storage, ZDRModelValueStorageItem* item);
 
-// Frame 0 makes the next restore "if needed" write this item.
+// Frame 0 makes the next write "if needed" restore this item.
 void ZDRModelValueStorageSetTimestamp(
     ZDRModelValueStorage* storage, ZDRModelValueStorageItem* item, uint64_t frame);

@@ -1,0 +1,496 @@
+#include "ZandorRuntime/Animation/ZDRAnimation.h"
+
+#include "ZandorRuntime/Animation/ZDRAnimationEvents.h"
+#include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
+#include "ZandorRuntime/Animation/ZDRDelegatedAnimation.h"
+#include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
+#include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
+#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+
+static HBRef<HBObject> copyPropertyList(
+    HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>*)
+{
+    return ZDRAnimationCreatePropertyList(static_cast<ZDRAnimation*>(object), library, options);
+}
+
+static constexpr ZDRProtocolWords protocols{
+    .initWithPropertyList = ZDRAnimationInitWithPropertyList,
+    .copyPropertyList = copyPropertyList,
+    .finalizeDeserialization = ZDRAnimationFinalizeDeserialization,
+    .fillLibraryForSerialization = ZDRAnimationFillLibraryForSerialization,
+};
+
+constinit HBClass kZDRAnimationContextClass{
+    .name = "ZDRAnimation",
+    .base = &kZDREntityContextClass,
+    .create = HBCreateInstance<ZDRAnimation>,
+    .protocols = &protocols,
+};
+
+uint32_t ZDRAnimationGetTypeID()
+{
+    return ZDRTypeRegister(kZDRAnimationContextClass);
+}
+
+HBRef<ZDRAnimation> ZDRAnimationCreate()
+{
+    return HBCreate<ZDRAnimation>();
+}
+
+void ZDRAnimationCommonInit(ZDRAnimation* animation)
+{
+    ZDRAnimationSetSpeed(animation, 1);
+    ZDRAnimationSetWeight(animation, 1);
+    ZDRAnimationSetRemoveOnCompletion(animation, true);
+}
+
+// Members
+
+static constinit std::atomic<uint64_t> revision = 0;
+
+uint64_t ZDRAnimationGetRevision()
+{
+    return revision.load(std::memory_order_relaxed);
+}
+
+void ZDRAnimationDidChange(const ZDRAnimation* animation)
+{
+    if (animation->hasPlayed)
+        revision.fetch_add(1, std::memory_order_relaxed);
+}
+
+template <class T>
+static void set(ZDRAnimation* animation, T& member, std::type_identity_t<T> value)
+{
+    if (member == value)
+        return;
+    std::swap(member, value);
+    ZDRAnimationDidChange(animation);
+}
+
+static void setFlags(ZDRAnimation* animation, uint16_t mask, int flags)
+{
+    set(animation, animation->flags, uint16_t((animation->flags & ~mask) | flags));
+}
+
+static constexpr uint16_t kFillModeMask = kZDRAnimationFillForwards | kZDRAnimationFillBackwards;
+static constexpr int kFillModeShift = 6;
+
+double ZDRAnimationGetDuration(const ZDRAnimation* animation)
+{
+    return animation->duration;
+}
+
+void ZDRAnimationSetDuration(ZDRAnimation* animation, double seconds)
+{
+    set(animation, animation->duration, seconds);
+}
+
+float ZDRAnimationGetRepeatCount(const ZDRAnimation* animation)
+{
+    return animation->repeatCount;
+}
+
+void ZDRAnimationSetRepeatCount(ZDRAnimation* animation, float count)
+{
+    set(animation, animation->repeatCount, count);
+}
+
+double ZDRAnimationGetBeginTime(const ZDRAnimation* animation)
+{
+    return animation->beginTime;
+}
+
+void ZDRAnimationSetBeginTime(ZDRAnimation* animation, double seconds)
+{
+    set(animation, animation->beginTime, seconds);
+}
+
+double ZDRAnimationGetTimeOffset(const ZDRAnimation* animation)
+{
+    return animation->timeOffset;
+}
+
+void ZDRAnimationSetTimeOffset(ZDRAnimation* animation, double seconds)
+{
+    set(animation, animation->timeOffset, seconds);
+}
+
+double ZDRAnimationGetSpeed(const ZDRAnimation* animation)
+{
+    return animation->speed;
+}
+
+void ZDRAnimationSetSpeed(ZDRAnimation* animation, double speed)
+{
+    set(animation, animation->speed, speed);
+}
+
+double ZDRAnimationGetWeight(const ZDRAnimation* animation)
+{
+    return animation->weight;
+}
+
+void ZDRAnimationSetWeight(ZDRAnimation* animation, double weight)
+{
+    set(animation, animation->weight, weight);
+}
+
+double ZDRAnimationGetFadeInDuration(const ZDRAnimation* animation)
+{
+    return animation->fadeInDuration;
+}
+
+void ZDRAnimationSetFadeInDuration(ZDRAnimation* animation, double seconds)
+{
+    set(animation, animation->fadeInDuration, seconds);
+}
+
+double ZDRAnimationGetFadeOutDuration(const ZDRAnimation* animation)
+{
+    return animation->fadeOutDuration;
+}
+
+void ZDRAnimationSetFadeOutDuration(ZDRAnimation* animation, double seconds)
+{
+    set(animation, animation->fadeOutDuration, seconds);
+}
+
+bool ZDRAnimationGetAutoreverses(const ZDRAnimation* animation)
+{
+    return animation->flags & kZDRAnimationAutoreverses;
+}
+
+void ZDRAnimationSetAutoreverses(ZDRAnimation* animation, bool flag)
+{
+    setFlags(animation, kZDRAnimationAutoreverses, flag ? kZDRAnimationAutoreverses : 0);
+}
+
+bool ZDRAnimationGetAdditive(const ZDRAnimation* animation)
+{
+    return animation->flags & kZDRAnimationAdditive;
+}
+
+void ZDRAnimationSetAdditive(ZDRAnimation* animation, bool flag)
+{
+    setFlags(animation, kZDRAnimationAdditive, flag ? kZDRAnimationAdditive : 0);
+}
+
+bool ZDRAnimationGetCumulative(const ZDRAnimation* animation)
+{
+    return animation->flags & kZDRAnimationCumulative;
+}
+
+void ZDRAnimationSetCumulative(ZDRAnimation* animation, bool flag)
+{
+    setFlags(animation, kZDRAnimationCumulative, flag ? kZDRAnimationCumulative : 0);
+}
+
+bool ZDRAnimationGetIsSceneTimeBased(const ZDRAnimation* animation)
+{
+    return animation->flags & kZDRAnimationSceneTimeBased;
+}
+
+void ZDRAnimationSetIsSceneTimeBased(ZDRAnimation* animation, bool flag)
+{
+    setFlags(animation, kZDRAnimationSceneTimeBased, flag ? kZDRAnimationSceneTimeBased : 0);
+}
+
+bool ZDRAnimationGetRemoveOnCompletion(const ZDRAnimation* animation)
+{
+    return animation->flags & kZDRAnimationRemoveOnCompletion;
+}
+
+void ZDRAnimationSetRemoveOnCompletion(ZDRAnimation* animation, bool flag)
+{
+    setFlags(
+        animation, kZDRAnimationRemoveOnCompletion, flag ? kZDRAnimationRemoveOnCompletion : 0);
+}
+
+bool ZDRAnimationGetCommitWhenDone(const ZDRAnimation* animation)
+{
+    return animation->flags & kZDRAnimationCommitWhenDone;
+}
+
+void ZDRAnimationSetCommitWhenDone(ZDRAnimation* animation, bool flag)
+{
+    setFlags(animation, kZDRAnimationCommitWhenDone, flag ? kZDRAnimationCommitWhenDone : 0);
+}
+
+bool ZDRAnimationGetIsImplicit(const ZDRAnimation* animation)
+{
+    return animation->flags & kZDRAnimationImplicit;
+}
+
+void ZDRAnimationSetIsImplicit(ZDRAnimation* animation, bool flag)
+{
+    setFlags(animation, kZDRAnimationImplicit, flag ? kZDRAnimationImplicit : 0);
+}
+
+uint16_t ZDRAnimationGetFillModeMask(const ZDRAnimation* animation)
+{
+    return (animation->flags & kFillModeMask) >> kFillModeShift;
+}
+
+void ZDRAnimationSetFillModeMask(ZDRAnimation* animation, uint16_t mask)
+{
+    setFlags(animation, kFillModeMask, mask << kFillModeShift & kFillModeMask);
+}
+
+ZDRTimingFunction* ZDRAnimationGetTimingFunction(const ZDRAnimation* animation)
+{
+    return animation->timingFunction;
+}
+
+void ZDRAnimationSetTimingFunction(ZDRAnimation* animation, ZDRTimingFunction* function)
+{
+    set(animation, animation->timingFunction, HBRef<ZDRTimingFunction>(function));
+}
+
+ZDRTimingFunction* ZDRAnimationGetFadeInCurve(const ZDRAnimation* animation)
+{
+    return animation->fadeInCurve;
+}
+
+void ZDRAnimationSetFadeInCurve(ZDRAnimation* animation, ZDRTimingFunction* curve)
+{
+    set(animation, animation->fadeInCurve, HBRef<ZDRTimingFunction>(curve));
+}
+
+ZDRTimingFunction* ZDRAnimationGetFadeOutCurve(const ZDRAnimation* animation)
+{
+    return animation->fadeOutCurve;
+}
+
+void ZDRAnimationSetFadeOutCurve(ZDRAnimation* animation, ZDRTimingFunction* curve)
+{
+    set(animation, animation->fadeOutCurve, HBRef<ZDRTimingFunction>(curve));
+}
+
+ZDRAnimationEvents* ZDRAnimationGetAnimationEvents(const ZDRAnimation* animation)
+{
+    return animation->events;
+}
+
+void ZDRAnimationSetAnimationEvents(ZDRAnimation* animation, ZDRAnimationEvents* events)
+{
+    set(animation, animation->events, HBRef<ZDRAnimationEvents>(events));
+}
+
+HBObject* ZDRAnimationGetClientAnimation(const ZDRAnimation* animation)
+{
+    return animation->clientAnimation;
+}
+
+void ZDRAnimationSetClientAnimation(ZDRAnimation* animation, HBObject* clientAnimation)
+{
+    set(animation, animation->clientAnimation, HBRef<HBObject>(clientAnimation));
+}
+
+void* ZDRAnimationGetDelegate(const ZDRAnimation* animation)
+{
+    return animation->delegate;
+}
+
+void ZDRAnimationSetDelegate(ZDRAnimation* animation, void* delegate)
+{
+    animation->delegate = delegate;
+}
+
+HBRef<ZDREntity> ZDRAnimationGetOwner(const ZDRAnimation* animation)
+{
+    return animation->owner.get();
+}
+
+void ZDRAnimationSetOwner(ZDRAnimation* animation, ZDREntity* owner)
+{
+    animation->owner = owner;
+}
+
+ZDRAnimationCallbacks* ZDRAnimationGetAnimationCallbacks(ZDRAnimation* animation)
+{
+    return &animation->callbacks;
+}
+
+HBString* ZDRAnimationGetName(const ZDRAnimation* animation)
+{
+    return ZDREntityGetName(animation);
+}
+
+void ZDRAnimationSetName(ZDRAnimation* animation, HBString* name)
+{
+    ZDREntitySetName(animation, name);
+}
+
+// Playing
+
+bool ZDRAnimationIsEndless(const ZDRAnimation* animation)
+{
+    return animation->repeatCount >= kZDRForever;
+}
+
+double ZDRAnimationGetTotalDuration(const ZDRAnimation* animation)
+{
+    if (ZDRAnimationIsEndless(animation))
+        return kZDRForever;
+    double cycles = animation->repeatCount == 0 ? 1 : animation->repeatCount;
+    return cycles * animation->duration * (animation->flags & kZDRAnimationAutoreverses ? 2 : 1);
+}
+
+bool ZDRAnimationNeedsCurrentValue(const ZDRAnimation* animation)
+{
+    if (animation->flags & kZDRAnimationAdditive)
+        return true;
+    auto simple = HBCast<ZDRSimpleAnimation>(animation);
+    return simple && (simple->fromIsCurrent || simple->toIsCurrent);
+}
+
+bool ZDRAnimationSetup(
+    ZDRAnimation* animation, ZDRAnimationManager* manager, ZDRModelTarget* target)
+{
+    if (auto simple = HBCast<ZDRSimpleAnimation>(animation))
+        return ZDRSimpleAnimationSetup(simple, manager, target);
+    if (auto keyframed = HBCast<ZDRKeyframedAnimation>(animation))
+        return ZDRKeyframedAnimationSetup(keyframed, manager, target);
+    if (auto delegated = HBCast<ZDRDelegatedAnimation>(animation))
+        return ZDRDelegatedAnimationSetup(delegated, manager, target);
+    return false;
+}
+
+bool ZDRAnimationEvaluate(ZDRAnimation* animation, bool reverse, void* valueBytes, double t)
+{
+    if (auto simple = HBCast<ZDRSimpleAnimation>(animation))
+        return ZDRSimpleAnimationEvaluate(simple, reverse, valueBytes, t);
+    if (auto keyframed = HBCast<ZDRKeyframedAnimation>(animation))
+        return ZDRKeyframedAnimationEvaluate(keyframed, reverse, valueBytes, t);
+    if (auto delegated = HBCast<ZDRDelegatedAnimation>(animation))
+        return ZDRDelegatedAnimationEvaluate(delegated, reverse, valueBytes, t);
+    return false;
+}
+
+// Copies
+
+template <class T>
+static HBRef<ZDRAnimation> createCopy(
+    const ZDRAnimation* animation, HBRef<T> (*create)(), void (*copy)(const T*, T*))
+{
+    auto made = create();
+    copy(static_cast<const T*>(animation), made);
+    return made;
+}
+
+static HBRef<ZDRAnimation> createCopyOfKind(const ZDRAnimation* animation)
+{
+    if (HBCast<ZDRSimpleAnimation>(animation))
+        return createCopy(animation, ZDRSimpleAnimationCreate, ZDRSimpleAnimationCopy);
+    if (HBCast<ZDRKeyframedAnimation>(animation))
+        return createCopy(animation, ZDRKeyframedAnimationCreate, ZDRKeyframedAnimationCopy);
+    if (HBCast<ZDRDelegatedAnimation>(animation))
+        return createCopy(animation, ZDRDelegatedAnimationCreate, ZDRDelegatedAnimationCopy);
+    if (HBCast<ZDRAnimationGroup>(animation))
+        return createCopy(animation, ZDRAnimationGroupCreate, ZDRAnimationGroupCopy);
+    return nullptr;
+}
+
+HBRef<ZDRAnimation> ZDRAnimationCreateCopy(ZDRAnimation* animation)
+{
+    auto copy = createCopyOfKind(animation);
+    if (!copy)
+        return nullptr;
+    ZDREntityCopyTo(animation, copy);
+    copy->duration = animation->duration;
+    copy->repeatCount = animation->repeatCount;
+    copy->timingFunction = animation->timingFunction;
+    copy->flags = animation->flags & ~kZDRAnimationImplicit;
+    copy->beginTime = animation->beginTime;
+    copy->timeOffset = animation->timeOffset;
+    copy->speed = animation->speed;
+    copy->delegate = animation->delegate;
+    copy->clientAnimation = animation->clientAnimation;
+    copy->callbacks = animation->callbacks;
+    return copy;
+}
+
+// Archives
+
+namespace {
+
+struct ArchivedFlag {
+    HBString* key;
+    ZDRAnimationFlag flag;
+};
+
+constexpr ArchivedFlag kArchivedFlags[] = {
+    {"autoreverses"_hb, kZDRAnimationAutoreverses},
+    {"isAnimationClip"_hb, kZDRAnimationIsClip},
+    {"additive"_hb, kZDRAnimationAdditive},
+    {"cumulative"_hb, kZDRAnimationCumulative},
+};
+
+} // namespace
+
+// Whole cycles; the largest number stands for "for ever".
+static int32_t archiveRepeatCount(float count)
+{
+    return count >= float(INT32_MAX) ? INT32_MAX : count > 0 ? int32_t(count) : 0;
+}
+
+// Others have written the smallest number for it.
+static float unarchiveRepeatCount(int64_t count)
+{
+    return count >= INT32_MAX || count == INT32_MIN ? kZDRForever : float(count);
+}
+
+HBRef<HBMutableDictionary> ZDRAnimationCreatePropertyList(
+    ZDRAnimation* animation, ZDRLibrary* library, HBDictionary* options)
+{
+    auto list = ZDREntityCopyPropertyList(animation, library, options);
+    list->set("duration"_hb, HBNumberCreate(animation->duration));
+    list->set("repeatCount"_hb, HBNumberCreate(archiveRepeatCount(animation->repeatCount)));
+    for (auto [key, flag] : kArchivedFlags) {
+        int32_t value = animation->flags & flag ? 1 : 0;
+        if (value || flag != kZDRAnimationIsClip)
+            list->set(key, HBNumberCreate(value));
+    }
+    return list;
+}
+
+bool ZDRAnimationInitWithPropertyList(
+    HBObject* object, HBObject* value, HBDictionary*, HBRef<HBError>*)
+{
+    auto animation = static_cast<ZDRAnimation*>(object);
+    auto list = HBCast<HBDictionary>(value);
+    if (!list)
+        return true;
+    ZDREntityInitWithPropertyList(animation, list);
+    HBNumberGet(list->get("duration"_hb), &animation->duration);
+    int64_t number;
+    if (HBNumberGet(list->get("repeatCount"_hb), &number))
+        animation->repeatCount = unarchiveRepeatCount(number);
+    for (auto [key, flag] : kArchivedFlags) {
+        if (HBNumberGet(list->get(key), &number))
+            setFlags(animation, flag, number & 1 ? flag : 0);
+    }
+    return true;
+}
+
+bool ZDRAnimationFinalizeDeserialization(HBObject*, ZDRLibrary*, HBObject*, HBRef<HBError>*)
+{
+    return true;
+}
+
+void ZDRAnimationFillLibraryForSerialization(HBObject*, ZDRLibrary*, HBDictionary*) { }
+
+HBRef<ZDRAnimation> ZDRAnimationCreateWithPropertyList(HBObject* value)
+{
+    auto list = HBCast<HBDictionary>(value);
+    auto type = list ? list->get<HBString>("type"_hb) : nullptr;
+    HBRef<ZDRAnimation> animation;
+    if (type && type->equals("simpleAnimation"))
+        animation = ZDRSimpleAnimationCreate();
+    else if (type && type->equals("keyframedAnimation"))
+        animation = ZDRKeyframedAnimationCreate();
+    if (animation)
+        ZDRInitWithPropertyList(animation, list, nullptr, nullptr);
+    return animation;
+}

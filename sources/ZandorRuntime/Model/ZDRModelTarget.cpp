@@ -1,0 +1,78 @@
+#include "ZandorRuntime/Model/ZDRModelTarget.h"
+
+#include "ZandorRuntime/Core/ZDRTransforms.h"
+
+constinit HBClass kZDRModelTargetContextClass{.name = "ZDRModelTarget"};
+
+uint32_t ZDRModelTargetGetTypeID()
+{
+    return ZDRTypeRegister(kZDRModelTargetContextClass);
+}
+
+HBRef<ZDRModelTarget> ZDRModelTargetCreate(
+    HBObject* target, void* address, ZDRBaseType baseType, ZDRTypeSemantic semantic)
+{
+    auto made = HBCreate<ZDRModelTarget>();
+    made->target = target;
+    made->targetAddress = address;
+    made->baseType = baseType;
+    made->typeSemantic = semantic;
+    return made;
+}
+
+HBRef<ZDRModelTarget> ZDRModelTargetCreateWithModelDescription(const ZDRModelInfo* description)
+{
+    return ZDRModelTargetCreate(
+        description->owner, description->address, description->baseType, description->typeSemantic);
+}
+
+HBObject* ZDRModelTargetGetTarget(const ZDRModelTarget* target)
+{
+    return target->target;
+}
+
+void ZDRModelTargetSetTarget(ZDRModelTarget* target, HBObject* object)
+{
+    target->target = object;
+}
+
+void* ZDRModelTargetGetTargetAddress(const ZDRModelTarget* target)
+{
+    return target->targetAddress;
+}
+
+void ZDRModelTargetSetTargetAddress(ZDRModelTarget* target, void* address)
+{
+    target->targetAddress = address;
+}
+
+ZDRBaseType ZDRModelTargetGetBaseType(const ZDRModelTarget* target)
+{
+    return target->baseType;
+}
+
+ZDRTypeSemantic ZDRModelTargetGetTypeSemantic(const ZDRModelTarget* target)
+{
+    return target->typeSemantic;
+}
+
+template <class T> static bool contains(const T& member, const void* address)
+{
+    auto offset = static_cast<const char*>(address) - reinterpret_cast<const char*>(&member);
+    return offset >= 0 && size_t(offset) < sizeof(T);
+}
+
+bool ZDRModelTargetsARotationAngle(const ZDRModelTarget* target, int32_t* kind)
+{
+    *kind = 1;
+    auto transforms = HBCast<ZDRTransforms>(target->target);
+    if (!transforms)
+        return false;
+    bool isWhole = target->baseType == kZDRBaseTypeVector4;
+    if (contains(transforms->axisAngle, target->targetAddress)
+        && (isWhole || contains(transforms->axisAngle.w, target->targetAddress))) {
+        *kind = isWhole ? 4 : 1;
+        return true;
+    }
+    return contains(transforms->euler, target->targetAddress);
+}

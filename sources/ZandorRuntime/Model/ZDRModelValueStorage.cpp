@@ -1,0 +1,273 @@
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
+
+#include "ZandorRuntime/Core/ZDRTransforms.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+using Item = ZDRModelValueStorageItem;
+
+constinit HBClass kZDRModelValueStorageContextClass{.name = "ZDRModelValueStorage"};
+constinit HBClass kZDRModelValueStorageItemContextClass{.name = "ZDRModelValueStorageItem"};
+
+uint32_t ZDRModelValueStorageGetTypeID()
+{
+    return ZDRTypeRegister(kZDRModelValueStorageContextClass);
+}
+
+uint32_t ZDRModelValueStorageItemGetTypeID()
+{
+    return ZDRTypeRegister(kZDRModelValueStorageItemContextClass);
+}
+
+HBRef<ZDRModelValueStorage> ZDRModelValueStorageCreate()
+{
+    return HBCreate<ZDRModelValueStorage>();
+}
+
+HBRef<Item> ZDRModelValueStorageCreateItem(ZDRModelTarget* target)
+{
+    auto item = HBCreate<Item>();
+    item->target = target;
+    item->modelValue = ZDRValueCreate(target->baseType, 1);
+    return item;
+}
+
+void ZDRModelValueStoragePrepareNextFrame(ZDRModelValueStorage* storage)
+{
+    storage->frame++;
+}
+
+void ZDRModelValueStorageSetTimestamp(ZDRModelValueStorage*, Item* item, uint64_t frame)
+{
+    item->timestamp = frame;
+}
+
+// The model state of an object: what it holds, with the model values of all its items in place of
+// what animations have written
+
+namespace {
+
+struct Place {
+    char* address;
+    int64_t length;
+
+    char* end() const { return address + length; }
+};
+
+} // namespace
+
+static Place placeOf(const Item* item)
+{
+    return {static_cast<char*>(item->target->targetAddress), ZDRValueGetLength(item->modelValue)};
+}
+
+static char* modelOf(const Item* item)
+{
+    return static_cast<char*>(ZDRValueGetBytes(item->modelValue));
+}
+
+static std::span<Item* const> itemsOf(const ZDRModelValueStorage* storage, const HBObject* object)
+{
+    auto items = storage->itemsByObject.find(object);
+    return items ? std::span<Item* const>(*items) : std::span<Item* const>();
+}
+
+// Whether writing one place changes the other. Types that derive members from each other, or whose
+// addresses stand for something else, know that themselves.
+static bool areLinked(HBObject* object, const Place& a, const Place& b)
+{
+    if (ZDRTypeConformsToProtocol(object->typeID(), kZDRProtocolAnimatable))
+        return a.address == b.address || ZDRValuesAreLinked(object, a.address, b.address);
+    return a.address < b.end() && b.address < a.end();
+}
+
+// Copies the bytes that two places have in common.
+static void copyShared(const Place& from, const char* source, const Place& to, char* destination)
+{
+    char* begin = std::max(from.address, to.address);
+    char* end = std::min(from.end(), to.end());
+    if (begin < end) {
+        std::memcpy(destination + (begin - to.address), source + (begin - from.address),
+            size_t(end - begin));
+    }
+}
+
+static char* addressInCopy(ZDRTransforms* copy, const ZDRTransforms* original, char* address)
+{
+    return reinterpret_cast<char*>(copy) + (address - reinterpret_cast<const char*>(original));
+}
+
+static HBRef<ZDRTransforms> createModelTransforms(
+    const ZDRModelValueStorage* storage, ZDRTransforms* transforms)
+{
+    auto copy = ZDRTransformsCreateCopy(transforms);
+    for (Item* item : itemsOf(storage, transforms)) {
+        Place place = placeOf(item);
+        ZDRSetValue(
+            copy, addressInCopy(copy, transforms, place.address), modelOf(item), place.length);
+    }
+    return copy;
+}
+
+static void readModel(
+    const ZDRModelValueStorage* storage, HBObject* object, const Place& place, char* bytes)
+{
+    if (auto transforms = HBCast<ZDRTransforms>(object)) {
+        auto model = createModelTransforms(storage, transforms);
+        ZDRGetValue(model, addressInCopy(model, transforms, place.address), bytes, place.length);
+        return;
+    }
+    ZDRGetValue(object, place.address, bytes, place.length);
+    for (Item* item : itemsOf(storage, object)) {
+        if (areLinked(object, placeOf(item), place))
+            copyShared(placeOf(item), modelOf(item), place, bytes);
+    }
+}
+
+// Everything that changes with the place follows, also when nothing animates the place itself.
+static void writeModel(
+    const ZDRModelValueStorage* storage, HBObject* object, const Place& place, const char* bytes)
+{
+    std::span<Item* const> items = itemsOf(storage, object);
+    auto transforms = items.empty() ? nullptr : HBCast<ZDRTransforms>(object);
+    HBRef<ZDRTransforms> model;
+    if (transforms) {
+        model = createModelTransforms(storage, transforms);
+        ZDRSetValue(model, addressInCopy(model, transforms, place.address), bytes, place.length);
+    }
+    for (Item* item : items) {
+        Place own = placeOf(item);
+        if (!areLinked(object, own, place))
+            continue;
+        if (transforms) {
+            ZDRGetValue(
+                model, addressInCopy(model, transforms, own.address), modelOf(item), own.length);
+        } else {
+            copyShared(place, bytes, own, modelOf(item));
+        }
+    }
+}
+
+void ZDRModelValueStorageUpdateModelValueWithValue(
+    ZDRModelValueStorage* storage, const ZDRModelInfo* description, const ZDRValue* value)
+{
+    int64_t length = std::min(ZDRValueGetLength(value), ZDRSizeOfBaseType(description->baseType));
+    writeModel(storage, description->owner, {static_cast<char*>(description->address), length},
+        static_cast<const char*>(ZDRValueGetBytes(value)));
+}
+
+void ZDRModelValueStorageUpdateModelValueFromPresentationValue(
+    ZDRModelValueStorage* storage, Item* item)
+{
+    HBObject* object = item->target->target;
+    Place place = placeOf(item);
+    ZDRGetValue(object, place.address, modelOf(item), place.length);
+    writeModel(storage, object, place, modelOf(item));
+}
+
+// Items
+
+static void unlink(Item* item)
+{
+    for (Item* other : std::exchange(item->linkedItems, {}))
+        std::erase(other->linkedItems, item);
+}
+
+static void link(const ZDRModelValueStorage* storage, Item* item)
+{
+    HBObject* object = item->target->target;
+    for (Item* other : itemsOf(storage, object)) {
+        if (other == item || !areLinked(object, placeOf(item), placeOf(other)))
+            continue;
+        item->linkedItems.push_back(other);
+        other->linkedItems.push_back(item);
+    }
+}
+
+// A vector and its first component lie at one address.
+static void widen(ZDRModelValueStorage* storage, Item* item, ZDRBaseType type)
+{
+    auto wider = ZDRValueCreate(type, 1);
+    if (ZDRValueGetLength(wider) <= ZDRValueGetLength(item->modelValue))
+        return;
+    Place place{placeOf(item).address, ZDRValueGetLength(wider)};
+    readModel(storage, item->target->target, place, static_cast<char*>(ZDRValueGetBytes(wider)));
+    unlink(item);
+    item->modelValue = wider;
+    link(storage, item);
+}
+
+Item* ZDRModelValueStorageAddAndRetainModelValue(
+    ZDRModelValueStorage* storage, ZDRModelTarget* target)
+{
+    if (auto known = storage->items.find(target->targetAddress)) {
+        Item* item = *known;
+        item->userCount++;
+        widen(storage, item, target->baseType);
+        return item;
+    }
+    auto item = ZDRModelValueStorageCreateItem(target);
+    readModel(storage, target->target, placeOf(item), modelOf(item));
+    storage->items.set(target->targetAddress, item);
+    storage->itemsByObject[target->target.get()].push_back(item);
+    link(storage, item);
+    return item;
+}
+
+void ZDRModelValueStorageReleaseModelValue(ZDRModelValueStorage* storage, Item* item)
+{
+    if (--item->userCount > 0)
+        return;
+    unlink(item);
+    const HBObject* object = item->target->target;
+    std::vector<Item*>& items = storage->itemsByObject[object];
+    std::erase(items, item);
+    if (items.empty())
+        storage->itemsByObject.remove(object);
+    storage->items.remove(item->target->targetAddress);
+}
+
+// What is on screen
+
+static void write(const Item* item, const void* bytes, int64_t length)
+{
+    ZDRSetValue(item->target->target, item->target->targetAddress, bytes, length);
+}
+
+// Puts the model value back. Linked values follow now or not at all: what is written from here on
+// in this frame may have changed them.
+static void restore(const ZDRModelValueStorage* storage, Item* item)
+{
+    item->timestamp = storage->frame;
+    write(item, modelOf(item), placeOf(item).length);
+    for (Item* linked : item->linkedItems) {
+        if (linked->timestamp == storage->frame)
+            continue;
+        linked->timestamp = storage->frame;
+        write(linked, modelOf(linked), placeOf(linked).length);
+    }
+}
+
+void ZDRModelValueStorageUpdatePresentationValueInNeeded(ZDRModelValueStorage* storage, Item* item)
+{
+    if (item->timestamp != storage->frame)
+        restore(storage, item);
+}
+
+void ZDRModelValueStorageUpdatePresentationValueFromModelValue(
+    ZDRModelValueStorage* storage, Item* item)
+{
+    restore(storage, item);
+}
+
+void ZDRModelValueStorageUpdatePresentationValueWithValue(
+    ZDRModelValueStorage* storage, Item* item, const void* bytes, int64_t length)
+{
+    if (item->timestamp != storage->frame && !item->linkedItems.empty())
+        restore(storage, item);
+    item->timestamp = storage->frame;
+    write(item, bytes, length);
+}

@@ -1,0 +1,291 @@
+#include "ZandorRuntime/Animation/ZDRKeyframeController.h"
+
+#include "Host/Base/HBData.h"
+#include "LogLines.h"
+#include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
+#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Core/ZDRGenericSource.h"
+#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Math/ZDRVector3.h"
+#include "ZandorRuntime/Model/ZDRModelTarget.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+
+struct Key {
+    double time, value;
+};
+
+static HBRef<ZDRKeyframeController> createController(
+    const std::vector<Key>& keys, ZDRKeyframeInterpolationMode mode, bool hasTangents = false)
+{
+    auto controller = ZDRKeyframeControllerCreateWithCapacity(
+        int64_t(keys.size()), kZDRBaseTypeDouble, false, false, hasTangents, hasTangents);
+    ZDRKeyframeControllerSetDefaultInterpolationMode(controller, mode);
+    for (size_t i = 0; i < keys.size(); i++) {
+        ZDRKeyframeControllerSetKeyframeAtIndex(controller, int64_t(i), &keys[i].value, mode,
+            nullptr, nullptr, nullptr, keys[i].time, 0, 0, 0);
+    }
+    ZDRKeyframeControllerSetup(controller);
+    return controller;
+}
+
+// NaN when nothing is written.
+static double valueAt(ZDRKeyframeController* controller, double time, bool reverse = false)
+{
+    double value = NAN;
+    ZDRKeyframeControllerEvaluateAtTime(controller, reverse, false, &value, time);
+    return value;
+}
+
+static constexpr auto kLinear = kZDRKeyframeInterpolationLinear;
+static constexpr auto kDiscrete = kZDRKeyframeInterpolationDiscrete;
+static constexpr auto kCubic = kZDRKeyframeInterpolationCubic;
+
+static const std::vector<Key> kHill{{0, 0}, {1, 10}, {2, 0}};
+static const std::vector<Key> kJump{{0, 0}, {1, 10}, {1, 20}, {2, 30}};
+
+struct KeyframeCase {
+    const char* name;
+    std::vector<Key> keys;
+    ZDRKeyframeInterpolationMode mode;
+    bool hasTangents;
+    double time, value;
+};
+
+class Keyframes : public testing::TestWithParam<KeyframeCase> { };
+
+TEST_P(Keyframes, GiveTheValueOfATime)
+{
+    const KeyframeCase& test = GetParam();
+    auto controller = createController(test.keys, test.mode, test.hasTangents);
+    EXPECT_DOUBLE_EQ(valueAt(controller, test.time), test.value);
+}
+
+INSTANTIATE_TEST_SUITE_P(ZDRKeyframeController, Keyframes,
+    testing::Values(KeyframeCase{"Linear", kHill, kLinear, false, 0.5, 5},
+        KeyframeCase{"Cubic", kHill, kCubic, true, 0.5, 6.25},
+        KeyframeCase{"CubicWithoutTangents", kHill, kCubic, false, 0.5, 5},
+        KeyframeCase{"Discrete", kHill, kDiscrete, false, 0.5, 0},
+        KeyframeCase{"AtAKey", kHill, kLinear, false, 1, 10},
+        KeyframeCase{"BeforeTheFirst", kHill, kLinear, false, -0.5, -5},
+        KeyframeCase{"AfterTheLast", kHill, kCubic, true, 7, 0},
+        KeyframeCase{"AtAJump", kJump, kLinear, false, 1, 20},
+        KeyframeCase{"AfterAJump", kJump, kLinear, false, 1.5, 25},
+        KeyframeCase{"OneKey", {{3, 7}}, kCubic, true, 1, 7}),
+    [](const auto& info) { return info.param.name; });
+
+TEST(ZDRKeyframeController, FindsTheIntervalAmongManyKeys)
+{
+    std::vector<Key> keys;
+    for (int i = 0; i < 100; i++)
+        keys.push_back({double(i), double(i * i)});
+    auto controller = createController(keys, kLinear);
+    for (int i = 0; i < 99; i++)
+        EXPECT_DOUBLE_EQ(valueAt(controller, i + 0.5), i * i + i + 0.5);
+}
+
+TEST(ZDRKeyframeController, ShowsTheOtherEndOfAStepBackwards)
+{
+    auto controller = createController(kHill, kDiscrete);
+    EXPECT_EQ(valueAt(controller, 0.5, true), 10);
+    EXPECT_TRUE(std::isnan(valueAt(controller, 2, true)));
+}
+
+TEST(ZDRKeyframeController, HasAModeAndACurveForEachInterval)
+{
+    auto controller =
+        ZDRKeyframeControllerCreateWithCapacity(3, kZDRBaseTypeDouble, true, true, false, false);
+    auto easeIn = ZDRTimingFunctionCreateWithName(kZDRTimingFunctionEaseIn);
+    for (int i = 0; i < 3; i++) {
+        ZDRKeyframeControllerSetKeyframeAtIndex(controller, i, &kHill[i].value,
+            i ? kLinear : kDiscrete, easeIn, nullptr, nullptr, kHill[i].time, 0, 0, 0);
+    }
+    EXPECT_EQ(valueAt(controller, 0.5), 0);
+    EXPECT_DOUBLE_EQ(valueAt(controller, 1.5), 10 - 10 * ZDRTimingFunctionSolve(easeIn, 0.5));
+    EXPECT_FALSE(ZDRKeyframeControllerSetKeyframeAtIndex(
+        controller, 3, &kHill[0].value, kLinear, nullptr, nullptr, nullptr, 3, 0, 0, 0));
+}
+
+TEST(ZDRKeyframeController, GivesPacedValuesAnEvenSpeed)
+{
+    auto controller = createController({{0, 0}, {0, 1}, {0, 3}}, kLinear);
+    ZDRKeyframeControllerSetCalculationMode(controller, kZDRKeyframeCalculationPaced);
+    ZDRKeyframeControllerSetup(controller);
+    EXPECT_DOUBLE_EQ(valueAt(controller, 1 / 3.0), 1);
+    EXPECT_DOUBLE_EQ(valueAt(controller, 2 / 3.0), 2);
+
+    auto still = createController({{0, 4}, {0, 4}, {0, 4}}, kLinear);
+    ZDRKeyframeControllerSetupKeyTimesForPacedMode(still);
+    EXPECT_EQ(ZDRKeyframeControllerGetKeyTimeAtIndex(still, 1), 0.5);
+}
+
+TEST(ZDRKeyframeController, ShowsWhatASetterHasChanged)
+{
+    auto controller = createController(kHill, kLinear);
+    auto playing = ZDRKeyframeControllerCopyKeyframes(controller);
+    auto other = createController({{0, 1}, {1, 2}, {2, 3}}, kLinear);
+    ZDRKeyframeControllerSetValues(controller, ZDRKeyframeControllerGetValues(other));
+    EXPECT_TRUE(playing->outdated);
+    EXPECT_EQ(valueAt(controller, 0.5), 1.5);
+    ZDRKeyframeControllerSetDefaultInterpolationMode(controller, kDiscrete);
+    EXPECT_EQ(valueAt(controller, 0.5), 1);
+}
+
+TEST(ZDRKeyframeController, HasNothingToShowWithoutKeys)
+{
+    auto empty =
+        ZDRKeyframeControllerCreateWithCapacity(0, kZDRBaseTypeDouble, true, true, true, true);
+    ZDRKeyframeControllerSetup(empty);
+    EXPECT_TRUE(std::isnan(valueAt(empty, 0)));
+    EXPECT_EQ(ZDRKeyframeControllerGetDuration(empty), 0);
+    EXPECT_TRUE(std::isnan(valueAt(ZDRKeyframeControllerCreate().get(), 0)));
+}
+
+// Archives
+
+static HBRef<HBDictionary> archive(ZDRKeyframeController* controller)
+{
+    return HBCast<HBDictionary>(ZDRCopyPropertyList(controller, nullptr, nullptr, nullptr));
+}
+
+static HBRef<ZDRKeyframeController> unarchive(HBObject* list)
+{
+    return ZDRKeyframeControllerCreateWithPropertyList(list, nullptr, nullptr);
+}
+
+TEST(ZDRKeyframeController, ComesBackFromAnArchive)
+{
+    auto copy = unarchive(archive(createController(kHill, kCubic, true).get()).get());
+    for (double time : {0.0, 0.3, 0.5, 1.9})
+        EXPECT_NEAR(
+            valueAt(copy, time), valueAt(createController(kHill, kCubic, true).get(), time), 1e-6);
+}
+
+TEST(ZDRKeyframeController, ReadsTheRecordsOfOldArchives)
+{
+    std::string bytes;
+    for (float first : {1.0f, 3.0f}) {
+        double time = first;
+        float vector[] = {first, 2, 0};
+        bytes.append(reinterpret_cast<char*>(&time), 8);
+        bytes.append(reinterpret_cast<char*>(vector), 12);
+    }
+    auto list = HBDictionaryCreate({{"keyframeType"_hb, HBNumberCreate(4).get()},
+        {"data"_hb, HBDataCreate(bytes.data(), int64_t(bytes.size())).get()}});
+    auto controller = unarchive(list);
+    EXPECT_EQ(ZDRKeyframeControllerGetKeyframeType(controller), kZDRBaseTypeVector3);
+    ASSERT_EQ(ZDRKeyframeControllerGetKeyCount(controller), 2);
+    ZDRVector3 value;
+    ZDRKeyframeControllerEvaluateAtTime(controller, false, false, &value, 2);
+    EXPECT_EQ(value, (ZDRVector3{2, 2, 0}));
+}
+
+static HBRef<HBArray> numbers(std::initializer_list<double> values)
+{
+    auto array = HBMutableArrayCreate();
+    for (double value : values)
+        array->append(HBNumberCreate(value));
+    return array;
+}
+
+TEST(ZDRKeyframeController, ReadsTheListsOfTheOldestArchives)
+{
+    auto pairs = HBArrayCreate({HBNumberCreate(0).get(), numbers({1, 2, 3}).get(), "late"_hb,
+        numbers({9, 9, 9}).get(), HBNumberCreate(2).get(), numbers({3, 2, 1}).get()});
+    auto controller = unarchive(
+        HBDictionaryCreate({{"keyframeType"_hb, HBNumberCreate(4).get()}, {"keyframes"_hb, pairs}})
+            .get());
+    ZDRVector3 value;
+    ZDRKeyframeControllerEvaluateAtTime(controller, false, false, &value, 1);
+    EXPECT_EQ(value, (ZDRVector3{2, 2, 2}));
+}
+
+struct HostileCase {
+    const char* name;
+    HBString* source; // whose entry in the archive is changed
+    HBString* key;    // of its accessor, or null for the data
+    int32_t number;
+};
+
+class HostileKeyframes : public testing::TestWithParam<HostileCase> { };
+
+TEST_P(HostileKeyframes, AreNoKeys)
+{
+    const HostileCase& test = GetParam();
+    auto list =
+        HBDictionaryCreateMutableCopy(archive(createController(kHill, kCubic, true).get()).get());
+    auto source = HBDictionaryCreateMutableCopy(list->get<HBDictionary>(test.source));
+    auto accessor = HBDictionaryCreateMutableCopy(source->get<HBDictionary>("accessor"_hb));
+    if (test.key)
+        accessor->set(test.key, HBNumberCreate(test.number));
+    source->set("accessor"_hb, accessor);
+    list->set(test.source, source);
+    if (!test.key) {
+        auto dataKey = HBStringCreate(std::string(test.source->text()) + "-data");
+        list->set(dataKey, HBDataCreate("12345678", test.number));
+    }
+    LogLines log;
+    auto controller = unarchive(list);
+    EXPECT_FALSE(log.take().empty());
+    EXPECT_EQ(ZDRKeyframeControllerGetKeyCount(controller), 0);
+    ZDRKeyframeControllerSetup(controller);
+    EXPECT_TRUE(std::isnan(valueAt(controller, 1)));
+}
+
+INSTANTIATE_TEST_SUITE_P(ZDRKeyframeController, HostileKeyframes,
+    testing::Values(HostileCase{"TimesAreNoDoubles", "keytimes"_hb, "componentsType"_hb, 1},
+        HostileCase{"FewerTimes", "keytimes"_hb, "valuesCount"_hb, 2},
+        HostileCase{"MoreValues", "values"_hb, "valuesCount"_hb, 1 << 30},
+        HostileCase{"MoreComponents", "values"_hb, "componentsPerValue"_hb, 2},
+        HostileCase{"Addresses", "values"_hb, "componentsType"_hb, kZDRBaseTypePtr},
+        HostileCase{"WiderValues", "values"_hb, "componentsType"_hb, kZDRBaseTypeMatrix4x4},
+        HostileCase{"ShortData", "values"_hb, nullptr, 8},
+        HostileCase{"NoTangents", "inTangents"_hb, nullptr, 0},
+        HostileCase{"ShortParameters", "biasValues"_hb, "valuesCount"_hb, 1}),
+    [](const auto& info) { return info.param.name; });
+
+TEST(ZDRKeyframeController, IgnoresArchivedAddresses)
+{
+    auto pairs = HBArrayCreate({HBNumberCreate(0).get(), HBNumberCreate(0x1000).get()});
+    auto list = HBMutableDictionaryCreate();
+    list->set("keyframeType"_hb, HBNumberCreate(8)); // as it was numbered then
+    list->set("keyframes"_hb, pairs);
+    EXPECT_EQ(ZDRKeyframeControllerGetKeyCount(unarchive(list).get()), 0);
+    list->set("data"_hb, HBDataCreate("0123456789ab", 12));
+    EXPECT_EQ(ZDRKeyframeControllerGetKeyCount(unarchive(list).get()), 0);
+}
+
+// The animation that plays them
+
+TEST(ZDRKeyframedAnimation, StretchesTheKeysToItsDuration)
+{
+    auto animation = ZDRKeyframedAnimationCreate();
+    auto controller = createController(kHill, kLinear);
+    ZDRKeyframedAnimationSetController(animation, controller);
+    EXPECT_EQ(ZDRAnimationGetDuration(animation), 2);
+    ZDRAnimationSetDuration(animation, 5);
+    ZDRKeyframedAnimationSetController(animation, controller);
+    EXPECT_EQ(ZDRAnimationGetDuration(animation), 5);
+    double value;
+    EXPECT_TRUE(ZDRAnimationEvaluate(animation, false, &value, 0.75));
+    EXPECT_EQ(value, 5);
+}
+
+TEST(ZDRKeyframedAnimation, DrivesOnlyValuesOfItsSize)
+{
+    auto node = ZDRNodeCreate();
+    auto alpha = ZDRModelTargetCreate(node, &node->opacity, kZDRBaseTypeFloat, {});
+    auto animation = ZDRKeyframedAnimationCreate();
+    ZDRKeyframedAnimationSetController(animation,
+        ZDRKeyframeControllerCreateWithCapacity(
+            2, kZDRBaseTypeMatrix4x4, false, false, false, false)
+            .get());
+    EXPECT_FALSE(ZDRAnimationSetup(animation, nullptr, alpha));
+    ZDRKeyframedAnimationSetController(animation,
+        ZDRKeyframeControllerCreateWithCapacity(2, kZDRBaseTypeFloat, false, false, false, false)
+            .get());
+    EXPECT_TRUE(ZDRAnimationSetup(animation, nullptr, alpha));
+}
