@@ -62,8 +62,6 @@ constinit HBClass kZDRParametricGeometryContextClass{
 constinit HBClass kZDRImageContextClass{.name = "ZDRImage", .base = &kZDREntityContextClass};
 constinit HBClass kZDRTextureSamplerContextClass{.name = "ZDRTextureSampler"};
 
-struct HGBitmap : HBObject { };
-
 HBRef<ZDRImage> ZDRImageCreateWithPath(HBString*)
 {
     return HBCreate<ZDRImage>();

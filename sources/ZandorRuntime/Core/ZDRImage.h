@@ -1,14 +1,13 @@
 #pragma once
 
+#include "Host/Graphics/HGBitmap.h"
+#include "ZandorRuntime/Core/ZDRDDSInfo.h"
 #include "ZandorRuntime/Core/ZDREntity.h"
+#include "ZandorRuntime/Core/ZDRPVRTCInfo.h"
 #include "ZandorRuntime/Math/ZDRVector2.h"
 
 struct HBData;
 struct HBURL;
-struct HGBitmap;
-struct HGImage;
-struct ZDRDDSInfo;
-struct ZDRPVRTCInfo;
 
 extern HBClass kZDRImageContextClass;
 
@@ -47,8 +46,8 @@ struct ZDRImage : ZDREntity {
     ZDRVector2 size; // corrected for orientation and resolution
     uint8_t flags = kZDRImageNeedsUnpremultiply;
     ZDRImageType type = kZDRImageType2D;
-    ZDRPVRTCInfo* pvrtcInfo = nullptr; // owned
-    ZDRDDSInfo* ddsInfo = nullptr;     // owned
+    std::unique_ptr<ZDRPVRTCInfo> pvrtcInfo;
+    std::unique_ptr<ZDRDDSInfo> ddsInfo;
 };
 
 // Attributes. Archives store these texts.

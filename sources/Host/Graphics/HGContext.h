@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Host/Base/HBObject.h"
+
+struct _cairo;
+
+extern HBClass kHGContextClass;
+
+struct HGRect {
+    double x = 0, y = 0, width = 0, height = 0;
+    bool operator==(const HGRect&) const = default;
+};
+
+// Takes (x, y) to (a x + c y + tx, b x + d y + ty).
+struct HGTransform {
+    double a = 1, b = 0, c = 0, d = 1, tx = 0, ty = 0;
+};
+
+// What one draws into: a bitmap or a page, from one thread at a time. The origin lies at the lower
+// left and y points up. Lines are 1 wide, black at first.
+struct HGContext : HBObject {
+    static constexpr HBClass& kClass = kHGContextClass;
+
+    void save(); // transform, clip and colours
+    void restore();
+    void concatenate(const HGTransform& transform); // applied before what is there
+    HGRect clipBoundingBox();
+
+    void setStrokeGray(double gray, double alpha);
+    void moveTo(double x, double y);
+    void lineTo(double x, double y);
+    void strokePath(); // and forgets it
+    void strokeRect(const HGRect& rect);
+
+protected:
+    HGContext() = default;
+    ~HGContext();
+
+    // Around all that draws or asks.
+    virtual _cairo* begin() { return cairo; }
+    virtual void end() { }
+
+    _cairo* cairo = nullptr;
+    int32_t savedStates = 0;
+};

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Host/Base/HBFile.h"
+#include "Host/Graphics/HGContext.h"
+
+extern HBClass kHGPDFContextClass;
+
+// A PDF file of one page.
+struct HGPDFContext : HGContext {
+    static constexpr HBClass& kClass = kHGPDFContextClass;
+
+protected:
+    HGPDFContext(std::string_view path, const HGRect& page);
+
+private:
+    friend bool HGPDFContextFinish(HGPDFContext*, HBRef<HBError>*);
+    HBFileWriter writer;
+};
+
+// The page shows what is drawn inside its rectangle, in points.
+HBRef<HGPDFContext> HGPDFContextCreate(
+    std::string_view path, const HGRect& page, std::string_view title, std::string_view creator);
+
+// Writes the file. Without this call there is none.
+bool HGPDFContextFinish(HGPDFContext* context, HBRef<HBError>* error = nullptr);

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Host/Base/HBDictionary.h"
+#include "Host/Base/HBError.h"
+#include "Host/Base/HBURL.h"
+
+struct HBData;
+struct HGImage;
+struct HGImageSource;
+struct ZDRImage;
+
+// What images need of the loaders, writers and public classes above them.
+
+// The bytes at a URL, from the client's own reader when it takes that URL.
+HBRef<HBData> ZDRCreateDataWithContentOfURL(HBURL* url, HBRef<HBError>* error);
+HBRef<HGImageSource> ZDRCreateImageSourceWithURL(HBURL* url);
+
+// Where the picture that a document names really is: looked for in the asset folders of the
+// options. Null when it is nowhere or may not be read.
+HBRef<HBURL> ZDRIOCopyResolvedImageURL(HBURL* url, const HBDictionary* options);
+
+// Writes the picture beside the document, or lets the delegate do so. The way to the file from the
+// document, or null when nothing was written here.
+HBRef<HBString> ZDRExportImageAndGetRelativePath(
+    ZDRImage* image, HBURL* documentURL, HBObject* delegate);
+
+// Names a file for as long as no other takes its place; 0 when it can't be examined. Takes a URL or
+// a path.
+double VORGetFileTimestampAtURL(const HBObject* file);
+
+// The pixels of what an application set as contents, or null.
+HBRef<HGImage> VORCopyHGImageFromImage(HBObject* object);
+
+// Options of the archive's readers and writers.
+extern HBString* const kZDRIOSerializationEnclosingFolderURLKey; // "daeEnclosingFolderURL"
+extern HBString* const kZDRIOSerializationDestinationURL;        // "VORSceneExportDestinationURL"
+extern HBString* const kZDRIOSerializationExportDelegate;
+extern HBString* const kZDRIOSceneSourceSkipImagePathResolution;
+extern HBString* const kZDRIOSerializationKeepsReferencesToFiles;
