@@ -55,7 +55,7 @@ inline HBRef<ZDRMesh> makeQuad()
         {makeElement(kZDRMeshElementTriangles, {0, 1, 2, 0, 2, 3})});
 }
 
-inline std::vector<uint32_t> indexesOf(const ZDRMeshElement* element)
+inline std::vector<uint32_t> indexesOf(const HBRef<ZDRMeshElement>& element)
 {
     ZDRIndexReader reader(element, 0);
     std::vector<uint32_t> indexes;
@@ -64,7 +64,7 @@ inline std::vector<uint32_t> indexesOf(const ZDRMeshElement* element)
     return indexes;
 }
 
-inline std::vector<double> numbersOf(const ZDRMeshSource* source)
+inline std::vector<double> numbersOf(const HBRef<ZDRMeshSource>& source)
 {
     ZDRVertexReader reader(source);
     auto components = int(reader.componentCount());
@@ -79,7 +79,7 @@ using Indexes = std::vector<uint32_t>;
 
 // The triangles of an element as a set that knows their winding, but neither their order nor where
 // each of them begins.
-inline std::vector<std::array<uint32_t, 3>> trianglesOf(const ZDRMeshElement* element)
+inline std::vector<std::array<uint32_t, 3>> trianglesOf(const HBRef<ZDRMeshElement>& element)
 {
     std::vector<std::array<uint32_t, 3>> triangles;
     ZDRIndexReader(element, INT64_MAX)

@@ -78,7 +78,7 @@ TEST_P(MeshElementType, ShowsTrianglesAsLinesOrPoints)
 {
     auto mesh = makeMesh({}, {makeElement(kZDRMeshElementTriangles, {0, 1, 2, 2, 1, 3})});
     ZDRMeshSetElementType(mesh, GetParam().type);
-    const ZDRMeshElement* element = ZDRMeshGetElementAtIndex(mesh, 0);
+    ZDRMeshElement* element = ZDRMeshGetElementAtIndex(mesh, 0);
     EXPECT_EQ(indexesOf(element), GetParam().indexes);
     EXPECT_EQ(element->count, GetParam().count);
     ZDRMeshSetElementType(mesh, kZDRMeshElementPoints); // only from triangles

@@ -49,7 +49,7 @@ TEST(ZDRMeshUtils, MergesMeshesBehindEachOther)
     ASSERT_EQ(ZDRMeshGetElementsCount(merged), 3);
     EXPECT_EQ(ZDRMeshSourceGetCount(ZDRMeshGetNormals(merged)), 80000);
     EXPECT_EQ(ZDRMeshGetElementAtIndex(merged, 0)->bytesPerIndex, 2u);
-    const ZDRMeshElement* strip = ZDRMeshGetElementAtIndex(merged, 1);
+    ZDRMeshElement* strip = ZDRMeshGetElementAtIndex(merged, 1);
     EXPECT_EQ(strip->bytesPerIndex, 4u);
     EXPECT_EQ(strip->count, 2u);
     EXPECT_EQ(indexesOf(strip), (Indexes{40000, 40001, 40002, 40003}));

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "ZandorRuntime/Core/ZDRMesh.h"
+
+struct ZDRGeometry;
+
+// Smooth normals: at each vertex the unit normals of all triangles around it are added up.
+
+// Adds those of one element to what the source holds. Lines and points, after a warning, have none.
+void ZDRUnifyNormalsWithMeshElement(
+    const ZDRMeshSource* vertices, const ZDRMeshElement* element, ZDRMeshSource* normals);
+// New unit normals from the positions. Null for a mesh without elements or vertices.
+HBRef<ZDRMeshSource> ZDRCreateNormalsWithMesh(const ZDRMesh* mesh);
+// The same into the mesh's own normals, which must be mutable.
+void ZDRMeshUnifyNormals(ZDRMesh* mesh);
+
+// Texture tangents, for normal maps: x, y, z point to where the texture's u grows, and w tells
+// whether its v runs as the right-hand rule wants (1) or is mirrored (-1).
+
+// Null when no element has a triangle.
+HBRef<ZDRMeshSource> ZDRCreateTexTangentWithGeometry(const ZDRMesh* mesh,
+    const ZDRMeshSource* vertices, const ZDRMeshSource* normals, const ZDRMeshSource* coordinates);
+// For every set of texture coordinates, unless the mesh has tangents or lacks what they are made
+// from. Whether any were made.
+bool ZDRMeshCreateTextureTangentsIfNeeded(ZDRMesh* mesh);
+bool ZDRGeometryCreateTextureTangentsIfNeeded(ZDRGeometry* geometry); // if it has a normal map
