@@ -9,6 +9,7 @@
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
 #include "ZandorRuntime/FX/ZDRFXProgram.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
 
 #include <cstring>
 
@@ -119,6 +120,31 @@ static void setValue(HBObject* object, void* address, const void* bytes, int64_t
     }
 }
 
+static constexpr std::string_view kSlotWords[kZDREffectSlotCount] = {"emission", "ambient",
+    "diffuse", "specular", "reflective", "transparent", "multiply", "normal"};
+
+static constexpr ZDRModelWord kWords[] = {
+    {"shininess", kZDRBaseTypeFloat, ZDRMember<&ZDREffectCommonProfile::shininess>},
+    {"transparency", kZDRBaseTypeFloat, ZDRMember<&ZDREffectCommonProfile::transparency>},
+    {"fresnelExponent", kZDRBaseTypeFloat, ZDRMember<&ZDREffectCommonProfile::fresnelExponent>},
+    {"litPerPixel", kZDRBaseTypeBool, ZDRMember<&ZDREffectCommonProfile::perPixelLit>},
+    {"lockAmbientWithDiffuse", kZDRBaseTypeBool,
+        ZDRMember<&ZDREffectCommonProfile::lockAmbientWithDiffuse>},
+};
+
+static void resolveModelPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* result)
+{
+    auto profile = static_cast<ZDREffectCommonProfile*>(object);
+    if (path.isAtEnd() || ZDRResolveMemberPath(kWords, profile, path, result))
+        return;
+    auto word = std::ranges::find(kSlotWords, path.word());
+    if (word == std::end(kSlotWords))
+        return path.logUnknownWord("_ZDRModelPathResolveCommonProfile");
+    auto property = int32_t(word - kSlotWords);
+    ZDRResolveModelPath(
+        ZDREffectCommonProfileGetEffectSlot(profile, property, true), path.next(), result);
+}
+
 // The type
 
 static void initialize(HBObject* object)
@@ -180,6 +206,7 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 
 static constexpr ZDRProtocolWords protocols{
     .setValue = setValue,
+    .resolveModelPath = resolveModelPath,
     .copyInstanceVariables = copyInstanceVariables,
     .initWithPropertyList = ZDREffectCommonProfileInitWithPropertyList,
     .copyPropertyList = ZDREffectCommonProfileCopyPropertyList,

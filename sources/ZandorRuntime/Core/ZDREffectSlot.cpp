@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
 
 #include <cstring>
 
@@ -70,6 +71,41 @@ static void setValue(HBObject* object, void* address, const void* bytes, int64_t
         ZDREffectCommonProfileDidChange(slot->profile, outdated);
 }
 
+static void resolveTexturePath(ZDREffectSlot* slot, ZDRModelPath path, ZDRModelInfo* result)
+{
+    if (path.word() == "image")
+        *result = {slot, &slot->image, kZDRBaseTypePtr, kZDRTypeSemanticObjectSlot};
+    else if (!path.isAtEnd())
+        path.logUnknownWord("_ZDRModelPathResolveCommonProfileTexture");
+}
+
+static void resolveModelPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* result)
+{
+    auto slot = static_cast<ZDREffectSlot*>(object);
+    if (path.isAtEnd())
+        return;
+    if (path.word() == "color") {
+        ZDRResolveValuePath(
+            &slot->color, kZDRBaseTypeColor4, kZDRTypeSemanticPlain, path.next(), result);
+    } else if (path.word() == "intensity") {
+        *result = {slot, &slot->intensity, kZDRBaseTypeFloat};
+    } else if (path.word() == "texture") {
+        resolveTexturePath(slot, path.next(), result);
+    } else if (path.word() == "contentsTransform") {
+        if (!slot->imageTransform)
+            ZDREffectSlotSetImageTransform(slot, ZDRTransformsCreate().get());
+        ZDRResolveModelPath(slot->imageTransform, path.next(), result);
+    } else if (path.word() == "borderColor") {
+        result->owner = slot->textureSampler;
+        if (slot->textureSampler) {
+            ZDRResolveValuePath(&slot->textureSampler->borderColor, kZDRBaseTypeColor4,
+                kZDRTypeSemanticPlain, path.next(), result);
+        }
+    } else {
+        path.logUnknownWord("_ZDRModelPathResolveCommonProfileProperty");
+    }
+}
+
 static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 {
     auto slot = static_cast<ZDREffectSlot*>(object);
@@ -86,7 +122,10 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 }
 
 static constexpr ZDRProtocolWords protocols{
-    .setValue = setValue, .copyInstanceVariables = copyInstanceVariables};
+    .setValue = setValue,
+    .resolveModelPath = resolveModelPath,
+    .copyInstanceVariables = copyInstanceVariables,
+};
 
 constinit HBClass kZDREffectSlotContextClass{
     .name = "ZDREffectSlot",

@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 
 template <class Block> static void forEachLevel(const HBArray* levels, Block&& block)
@@ -52,6 +53,16 @@ HBRef<HBString> ZDRGeometryHBCopyFormatDescription(const HBObject* object)
     return HBStringCreateWithFormat("<%s:%p mesh:%p materials:%ld>", object->objectClass()->name,
         static_cast<const void*>(geometry), static_cast<const void*>(ZDRGeometryGetMesh(geometry)),
         ZDRGeometryGetMaterialsAndBindInfoCount(geometry));
+}
+
+void ZDRGeometryResolveModelPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* result)
+{
+    auto geometry = static_cast<ZDRGeometry*>(object);
+    if (ZDRResolveEntityPath(geometry, path, result))
+        return;
+    ZDRMaterial* material = ZDRGeometryGetMaterialAtIndex(geometry, 0);
+    if (material && path.word() == "firstMaterial")
+        ZDRResolveModelPath(material, path.next(), result);
 }
 
 HBRef<HBArray> ZDRGeometryCopyInstanceVariables(HBObject* object)
@@ -121,6 +132,7 @@ static HBRef<HBObject> createCopy(HBObject* object)
 }
 
 static constexpr ZDRProtocolWords protocols{
+    .resolveModelPath = ZDRGeometryResolveModelPath,
     .copyInstanceVariables = ZDRGeometryCopyInstanceVariables,
     .getBoundingBox = ZDRGeometryGetBoundingBox,
     .getBoundingSphere = ZDRGeometryGetBoundingSphere,

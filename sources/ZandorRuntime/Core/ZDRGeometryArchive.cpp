@@ -9,8 +9,6 @@
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
-#include <charconv>
-
 static HBString* const kMeshKey = "geometryID"_hb;
 static HBString* const kMaterialsKey = "materialsID"_hb;
 static HBString* const kBindInfosKey = "bindInfos"_hb;
@@ -95,15 +93,6 @@ static bool readMesh(
     return true;
 }
 
-// 0 when the text is no number.
-static int64_t integerOf(const HBString* text)
-{
-    int64_t integer = 0;
-    if (text)
-        std::from_chars(text->text().data(), text->text().data() + text->text().size(), integer);
-    return integer;
-}
-
 static bool readMaterial(ZDRGeometry* geometry, ZDRLibrary* library, int64_t archivedID,
     const HBArray* bindInfos, int64_t index, HBRef<HBError>* error)
 {
@@ -127,7 +116,8 @@ bool ZDRGeometryFinalizeDeserialization(
     auto materials = list->get<HBArray>(kMaterialsKey);
     auto bindInfos = list->get<HBArray>(kBindInfosKey);
     for (int64_t i = 0; materials && i < materials->count(); i++) {
-        int64_t archivedID = integerOf(materials->at<HBString>(i));
+        auto text = materials->at<HBString>(i);
+        int64_t archivedID = text ? HBParseInteger(text->text()) : 0;
         if (archivedID && !readMaterial(geometry, library, archivedID, bindInfos, i, error))
             return false;
     }

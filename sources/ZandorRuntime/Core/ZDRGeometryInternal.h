@@ -1,10 +1,12 @@
 #pragma once
 
 #include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
 
 // Callbacks of the class record, for derived types that add to them.
 void ZDRGeometryHBFinalize(HBObject* geometry);
 HBRef<HBString> ZDRGeometryHBCopyFormatDescription(const HBObject* geometry);
+void ZDRGeometryResolveModelPath(HBObject* geometry, ZDRModelPath path, ZDRModelInfo* result);
 HBRef<HBArray> ZDRGeometryCopyInstanceVariables(HBObject* geometry);
 bool ZDRGeometryGetBoundingBox(
     HBObject* geometry, bool flag, ZDRVector3* minimum, ZDRVector3* maximum);

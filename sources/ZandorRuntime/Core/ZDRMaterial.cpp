@@ -4,6 +4,7 @@
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
 
 static HBString* const kCommonProfileKey = "commonProfile"_hb;
 static HBString* const kEffectIDKey = "effectID"_hb;
@@ -27,6 +28,24 @@ static void finalize(HBObject* object)
 static HBRef<HBString> copyDescription(const HBObject* object)
 {
     return HBStringCreateWithFormat("<ZDRMaterial 0x%lx>", reinterpret_cast<uintptr_t>(object));
+}
+
+static constexpr ZDRModelWord kWords[] = {
+    {"doubleSided", kZDRBaseTypeBool, ZDRMember<&ZDRMaterial::doubleSided>},
+    {"cullMode", kZDRBaseTypeInt, ZDRMember<&ZDRMaterial::cullMode>},
+};
+
+// The common profile's own words can stand alone.
+static void resolveModelPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* result)
+{
+    auto material = static_cast<ZDRMaterial*>(object);
+    if (path.isAtEnd() || ZDRResolveEntityPath(material, path, result)
+        || ZDRResolveMemberPath(kWords, material, path, result))
+        return;
+    if (ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(material)) {
+        bool isNamed = path.word() == "commonProfile";
+        ZDRResolveModelPath(profile, isNamed ? path.next() : path, result);
+    }
 }
 
 static HBRef<HBArray> copyInstanceVariables(HBObject* object)
@@ -144,6 +163,7 @@ static void fillLibraryForSerialization(
 }
 
 static constexpr ZDRProtocolWords protocols{
+    .resolveModelPath = resolveModelPath,
     .copyInstanceVariables = copyInstanceVariables,
     .searchByID = searchByID,
     .initWithPropertyList = initWithPropertyList,

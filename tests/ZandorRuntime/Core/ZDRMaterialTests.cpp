@@ -1,10 +1,14 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 
+#include "Host/Base/HBFormat.h"
 #include "LogLines.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
+#include "ZandorRuntime/Model/ZDRModelDescription.h"
 #include "ZandorRuntime/Utils/ZDRPropertyList.h"
 
 #include <gtest/gtest.h>
@@ -46,6 +50,95 @@ TEST(ZDRMaterial, CopiesEverythingButItsProgram)
     EXPECT_TRUE(ZDRMaterialGetEnableReadsFromDepthBuffer(copy));
     EXPECT_EQ(*ZDREffectCommonProfileGetColor(ZDRMaterialGetCommonProfile(copy), 2), kRed);
     EXPECT_EQ(ZDRMaterialGetProfile(copy, kZDREffectProfileGLSL, false), nullptr);
+}
+
+// Key paths
+
+struct MaterialPathCase {
+    const char* path;
+    ZDRBaseType type;
+    const void* (*address)(ZDRMaterial* material);
+    ZDRTypeSemantic semantic = kZDRTypeSemanticPlain;
+};
+
+class MaterialPath : public testing::TestWithParam<MaterialPathCase> { };
+
+TEST_P(MaterialPath, LeadsToAValue)
+{
+    auto node = ZDRNodeCreate();
+    auto geometry = ZDRGeometryCreate();
+    auto material = ZDRMaterialCreate();
+    ZDRGeometryAppendMaterial(geometry, material);
+    ZDRNodeSetGeometry(node, geometry);
+    ZDREffectCommonProfileSetTextureSampler(
+        ZDRMaterialGetCommonProfile(material), 2, ZDRTextureSamplerCreate().get());
+    auto path = HBStringCreate("geometry.firstMaterial." + std::string(GetParam().path));
+    ZDRModelInfo found = ZDRHBTypeGetModelInfoAtPath(node, path);
+    EXPECT_EQ(found.address, GetParam().address(material));
+    EXPECT_EQ(found.baseType, GetParam().type);
+    EXPECT_EQ(found.typeSemantic, GetParam().semantic);
+}
+
+template <auto member> static const void* inMaterial(ZDRMaterial* material)
+{
+    return &(material->*member);
+}
+
+template <auto member> static const void* inProfile(ZDRMaterial* material)
+{
+    return &(ZDRMaterialGetCommonProfile(material)->*member);
+}
+
+template <int32_t property, auto member> static const void* inSlot(ZDRMaterial* material)
+{
+    return &(ZDRMaterialGetCommonProfile(material)->slots[property]->*member);
+}
+
+static const void* nowhere(ZDRMaterial*)
+{
+    return nullptr;
+}
+
+INSTANTIATE_TEST_SUITE_P(ZDRMaterial, MaterialPath,
+    testing::Values(
+        MaterialPathCase{"diffuse.color", kZDRBaseTypeColor4, inSlot<2, &ZDREffectSlot::color>},
+        MaterialPathCase{"diffuse.color.a", kZDRBaseTypeFloat,
+            [](ZDRMaterial* m) -> const void* {
+                return &ZDRMaterialGetCommonProfile(m)->slots[2]->color.a;
+            }},
+        MaterialPathCase{"commonProfile.multiply.intensity", kZDRBaseTypeFloat,
+            inSlot<6, &ZDREffectSlot::intensity>},
+        MaterialPathCase{"normal.texture.image", kZDRBaseTypePtr, inSlot<7, &ZDREffectSlot::image>,
+            kZDRTypeSemanticObjectSlot},
+        MaterialPathCase{"diffuse.borderColor", kZDRBaseTypeColor4,
+            [](ZDRMaterial* m) -> const void* {
+                return &ZDRMaterialGetCommonProfile(m)->slots[2]->textureSampler->borderColor;
+            }},
+        MaterialPathCase{"diffuse.contentsTransform.m41", kZDRBaseTypeHGFloat,
+            [](ZDRMaterial* m) -> const void* {
+                return &ZDRMaterialGetCommonProfile(m)->slots[2]->imageTransform->matrix.m[12];
+            }},
+        MaterialPathCase{
+            "transparency", kZDRBaseTypeFloat, inProfile<&ZDREffectCommonProfile::transparency>},
+        MaterialPathCase{"lockAmbientWithDiffuse", kZDRBaseTypeBool,
+            inProfile<&ZDREffectCommonProfile::lockAmbientWithDiffuse>},
+        MaterialPathCase{"cullMode", kZDRBaseTypeInt, inMaterial<&ZDRMaterial::cullMode>},
+        MaterialPathCase{"doubleSided", kZDRBaseTypeBool, inMaterial<&ZDRMaterial::doubleSided>},
+        MaterialPathCase{"ambient.borderColor", kZDRBaseTypeNone, nowhere}, // without a sampler
+        MaterialPathCase{"commonProfile.cullMode", kZDRBaseTypeNone, nowhere},
+        MaterialPathCase{"indexOfRefraction", kZDRBaseTypeNone, nowhere},
+        MaterialPathCase{"diffuse.texture", kZDRBaseTypeNone, nowhere}),
+    [](const auto& info) { return HBFormat("Case%d", info.index); });
+
+TEST(ZDRMaterial, HasItsCullModeWrittenAlone)
+{
+    auto material = ZDRMaterialCreate();
+    ZDRMaterialSetDoubleSided(material, true);
+    ZDRModelInfo found = ZDRHBTypeGetModelInfoAtPath(material, "cullMode"_hb);
+    int32_t number = kZDRCullModeFront;
+    ZDRSetValue(found.owner, found.address, &number, sizeof number);
+    EXPECT_EQ(ZDRMaterialGetCullMode(material), kZDRCullModeFront);
+    EXPECT_TRUE(ZDRMaterialIsDoubleSided(material));
 }
 
 // Archives
