@@ -16,6 +16,8 @@
 #include "ZandorRuntime/Core/ZDRLightInternal.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRProjectionInfos.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
@@ -31,6 +33,7 @@
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
+#include "ZandorRuntime/Utils/ZDRDebugGeometry.h"
 
 #include <algorithm>
 
@@ -53,6 +56,52 @@ ZDREffectSlot* ZDRLightGetGobo(ZDRLight* light, bool create)
         light->gobo = ZDREffectSlotCreate(light, kZDREffectSlotGobo);
     return light->gobo;
 }
+
+double ZDRLightGetZNear(const ZDRLight* light)
+{
+    return light->zNear;
+}
+void ZDRLightSetZNear(ZDRLight* light, double distance)
+{
+    light->zNear = distance;
+}
+double ZDRLightGetZFar(const ZDRLight* light)
+{
+    return light->zFar;
+}
+void ZDRLightSetZFar(ZDRLight* light, double distance)
+{
+    light->zFar = distance;
+}
+float ZDRCameraGetFocalDistance(const ZDRCamera* camera)
+{
+    return camera->focalDistance;
+}
+void ZDRCameraSetFocalDistance(ZDRCamera* camera, float distance)
+{
+    camera->focalDistance = distance;
+}
+float ZDRCameraGetFocalSize(const ZDRCamera* camera)
+{
+    return camera->focalSize;
+}
+void ZDRCameraSetFocalSize(ZDRCamera* camera, float size)
+{
+    camera->focalSize = size;
+}
+ZDRProjectionInfos* ZDRCameraGetProjectionInfosPtr(ZDRCamera* camera)
+{
+    return &camera->projectionInfos;
+}
+bool ZDRNodeGetProjectionInfos(ZDRNode*, ZDRProjectionInfos*)
+{
+    return false;
+}
+const ZDRMatrix4x4& ZDRProjectionInfosGetMatrix(ZDRProjectionInfos* infos, const ZDRVector4*)
+{
+    return infos->matrix;
+}
+void ZDRAdjustZRangeOfProjectionInfos(ZDRProjectionInfos*, ZDRNode*, ZDRScene*) { }
 
 // Geometries and materials
 
@@ -91,6 +140,10 @@ float ZDRFloorGetReflectionFallOffEnd(const ZDRFloor*)
     return 0;
 }
 void ZDRParametricGeometryMaterialDidChange(ZDRParametricGeometry*) { }
+HBRef<ZDRGeometry> ZDRCreateUnitSphere()
+{
+    return nullptr;
+}
 
 // Animations
 
@@ -168,6 +221,11 @@ ZDRMesh* ZDRSkinnerGetSkinnedMesh(ZDRSkinner*)
     return nullptr;
 }
 bool ZDRSkinnerUsesSoftwareRendering(const ZDRSkinner*)
+{
+    return false;
+}
+void ZDRSkinnerSetForcesSoftwareRendering(ZDRSkinner*, bool) { }
+bool ZDRSkinnerUpdateCurrentMesh(ZDRSkinner*, ZDRNode*)
 {
     return false;
 }

@@ -20,6 +20,8 @@ ZDRSkin* ZDRSkinnerGetSkin(const ZDRSkinner* skinner);
 void ZDRSkinnerInputGeometryDidChange(ZDRSkinner* skinner, ZDRGeometry* geometry);
 ZDRMesh* ZDRSkinnerGetSkinnedMesh(ZDRSkinner* skinner);
 bool ZDRSkinnerUsesSoftwareRendering(const ZDRSkinner* skinner);
+void ZDRSkinnerSetForcesSoftwareRendering(ZDRSkinner* skinner, bool flag);
+bool ZDRSkinnerUpdateCurrentMesh(ZDRSkinner* skinner, ZDRNode* node);
 void ZDRSkinnerMakeCurrentMesh(ZDRSkinner* skinner, ZDRNode* node);
 // Around the joints, in the node's space.
 void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box);
