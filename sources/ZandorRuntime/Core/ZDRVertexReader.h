@@ -46,6 +46,19 @@ public:
         }
     }
 
+    // For the tightest loops. The second looks at nothing: the first must be true, and the index
+    // below count().
+    bool holdsFloats(int numberCount) const { return floats >= numberCount; }
+    ZDRVector3 floatVector3(int64_t index) const
+    {
+        const uint8_t* value = base + index * stride;
+        float x, y, z;
+        std::memcpy(&x, value, 4);
+        std::memcpy(&y, value + 4, 4);
+        std::memcpy(&z, value + 8, 4);
+        return {x, y, z};
+    }
+
 private:
     void readAny(int64_t index, double* numbers, int numberCount) const;
 
