@@ -203,18 +203,18 @@ TEST(ZDRKeyframeController, ReadsTheListsOfTheOldestArchives)
     EXPECT_EQ(value, (ZDRVector3{2, 2, 2}));
 }
 
-struct HostileCase {
+struct HostileKeysCase {
     const char* name;
     HBString* source; // whose entry in the archive is changed
     HBString* key;    // of its accessor, or null for the data
     int32_t number;
 };
 
-class HostileKeyframes : public testing::TestWithParam<HostileCase> { };
+class HostileKeyframes : public testing::TestWithParam<HostileKeysCase> { };
 
 TEST_P(HostileKeyframes, AreNoKeys)
 {
-    const HostileCase& test = GetParam();
+    const HostileKeysCase& test = GetParam();
     auto list =
         HBDictionaryCreateMutableCopy(archive(createController(kHill, kCubic, true).get()).get());
     auto source = HBDictionaryCreateMutableCopy(list->get<HBDictionary>(test.source));
@@ -236,15 +236,15 @@ TEST_P(HostileKeyframes, AreNoKeys)
 }
 
 INSTANTIATE_TEST_SUITE_P(ZDRKeyframeController, HostileKeyframes,
-    testing::Values(HostileCase{"TimesAreNoDoubles", "keytimes"_hb, "componentsType"_hb, 1},
-        HostileCase{"FewerTimes", "keytimes"_hb, "valuesCount"_hb, 2},
-        HostileCase{"MoreValues", "values"_hb, "valuesCount"_hb, 1 << 30},
-        HostileCase{"MoreComponents", "values"_hb, "componentsPerValue"_hb, 2},
-        HostileCase{"Addresses", "values"_hb, "componentsType"_hb, kZDRBaseTypePtr},
-        HostileCase{"WiderValues", "values"_hb, "componentsType"_hb, kZDRBaseTypeMatrix4x4},
-        HostileCase{"ShortData", "values"_hb, nullptr, 8},
-        HostileCase{"NoTangents", "inTangents"_hb, nullptr, 0},
-        HostileCase{"ShortParameters", "biasValues"_hb, "valuesCount"_hb, 1}),
+    testing::Values(HostileKeysCase{"TimesAreNoDoubles", "keytimes"_hb, "componentsType"_hb, 1},
+        HostileKeysCase{"FewerTimes", "keytimes"_hb, "valuesCount"_hb, 2},
+        HostileKeysCase{"MoreValues", "values"_hb, "valuesCount"_hb, 1 << 30},
+        HostileKeysCase{"MoreComponents", "values"_hb, "componentsPerValue"_hb, 2},
+        HostileKeysCase{"Addresses", "values"_hb, "componentsType"_hb, kZDRBaseTypePtr},
+        HostileKeysCase{"WiderValues", "values"_hb, "componentsType"_hb, kZDRBaseTypeMatrix4x4},
+        HostileKeysCase{"ShortData", "values"_hb, nullptr, 8},
+        HostileKeysCase{"NoTangents", "inTangents"_hb, nullptr, 0},
+        HostileKeysCase{"ShortParameters", "biasValues"_hb, "valuesCount"_hb, 1}),
     [](const auto& info) { return info.param.name; });
 
 TEST(ZDRKeyframeController, IgnoresArchivedAddresses)

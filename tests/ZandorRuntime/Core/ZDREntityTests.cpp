@@ -12,25 +12,25 @@
 
 #include <gtest/gtest.h>
 
-static constinit HBClass listenerClass{.name = "Listener"};
+static constinit HBClass listenerClass{.name = "EntityListener"};
 
 namespace {
 
 // Writes down the keys of the changed attributes of one entity.
-struct Listener : HBObject {
+struct EntityListener : HBObject {
     static constexpr HBClass& kClass = listenerClass;
     std::string keys;
 };
 
 } // namespace
 
-static HBRef<Listener> listenTo(ZDREntity* entity)
+static HBRef<EntityListener> listenTo(ZDREntity* entity)
 {
-    auto listener = HBCreate<Listener>();
+    auto listener = HBCreate<EntityListener>();
     ZDRNotificationCenterAddObserver(
         ZDRNotificationCenterGetSharedInstance(), listener,
         [](HBNotificationCenter*, HBObject* observer, HBString*, const void*, HBObject* key) {
-            static_cast<Listener*>(observer)->keys += HBFormat("%@ ", key);
+            static_cast<EntityListener*>(observer)->keys += HBFormat("%@ ", key);
         },
         kZDRNotificationEntityAttributeDidChange, entity);
     return listener;

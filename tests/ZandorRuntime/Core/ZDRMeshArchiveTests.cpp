@@ -153,7 +153,7 @@ TEST(ZDRMeshArchive, StoresShortNumbersAsFloats)
     EXPECT_EQ(ZDRMeshGetElementsCount(copy), 2);
 }
 
-struct HostileCase {
+struct HostileMeshCase {
     const char* name;
     void (*change)(Document& document);
 };
@@ -169,7 +169,7 @@ static void dropLastByte(HBMutableDictionary* list, HBString* key)
     list->set(key, HBDataCreate(data->bytes(), data->length() - 1));
 }
 
-class HostileMesh : public testing::TestWithParam<HostileCase> { };
+class HostileMesh : public testing::TestWithParam<HostileMeshCase> { };
 
 TEST_P(HostileMesh, IsRefusedAndLeftEmpty)
 {
@@ -183,25 +183,25 @@ TEST_P(HostileMesh, IsRefusedAndLeftEmpty)
 }
 
 INSTANTIATE_TEST_SUITE_P(ZDRMeshArchive, HostileMesh,
-    testing::Values(HostileCase{"HugeFacesCount",
+    testing::Values(HostileMeshCase{"HugeFacesCount",
                         [](Document& d) { setInteger(d.element(), "facesCount"_hb, 2147483647); }},
-        HostileCase{
+        HostileMeshCase{
             "IndexDataTooShort", [](Document& d) { dropLastByte(d.element(), "indexes"_hb); }},
-        HostileCase{"ThreeBytesPerIndex",
+        HostileMeshCase{"ThreeBytesPerIndex",
             [](Document& d) { setInteger(d.element(), "bytesPerIndex"_hb, 3); }},
-        HostileCase{"UnknownElementType",
+        HostileMeshCase{"UnknownElementType",
             [](Document& d) { setInteger(d.element(), "geometryElement"_hb, 4); }},
-        HostileCase{"IndexPastTheVertices",
+        HostileMeshCase{"IndexPastTheVertices",
             [](Document& d) {
                 uint16_t indexes[] = {0, 1, 2, 0, 2, 4};
                 d.element()->set("indexes"_hb, HBDataCreate(indexes, sizeof indexes));
             }},
-        HostileCase{
+        HostileMeshCase{
             "PositionsTooShort", [](Document& d) { dropLastByte(d.group("1"_hb), "data"_hb); }},
-        HostileCase{"NoSources", [](Document& d) { d.mesh()->remove("sources"_hb); }}),
+        HostileMeshCase{"NoSources", [](Document& d) { d.mesh()->remove("sources"_hb); }}),
     [](const auto& info) { return info.param.name; });
 
-class BadMeshSource : public testing::TestWithParam<HostileCase> { };
+class BadMeshSource : public testing::TestWithParam<HostileMeshCase> { };
 
 TEST_P(BadMeshSource, CostsNoMoreThanItself)
 {
@@ -221,15 +221,15 @@ static HBMutableDictionary* accessorOfNormals(Document& document)
 }
 
 INSTANTIATE_TEST_SUITE_P(ZDRMeshArchive, BadMeshSource,
-    testing::Values(
-        HostileCase{"DataTooShort", [](Document& d) { dropLastByte(d.group("2"_hb), "data"_hb); }},
-        HostileCase{
+    testing::Values(HostileMeshCase{"DataTooShort",
+                        [](Document& d) { dropLastByte(d.group("2"_hb), "data"_hb); }},
+        HostileMeshCase{
             "UnknownSemantic", [](Document& d) { d.source(1)->set("semantic"_hb, "smell"_hb); }},
-        HostileCase{"NoSemantic", [](Document& d) { d.source(1)->remove("semantic"_hb); }},
-        HostileCase{"UnknownType",
+        HostileMeshCase{"NoSemantic", [](Document& d) { d.source(1)->remove("semantic"_hb); }},
+        HostileMeshCase{"UnknownType",
             [](Document& d) { setInteger(accessorOfNormals(d), "componentsType"_hb, 77); }},
-        HostileCase{"HugeCount",
+        HostileMeshCase{"HugeCount",
             [](Document& d) { setInteger(accessorOfNormals(d), "valuesCount"_hb, 2147483647); }},
-        HostileCase{"UnknownOwnerType",
+        HostileMeshCase{"UnknownOwnerType",
             [](Document& d) { accessorOfNormals(d)->set("sourceTypeID"_hb, "mesh"_hb); }}),
     [](const auto& info) { return info.param.name; });
