@@ -3,6 +3,8 @@
 #include "Host/Graphics/HGContext.h"
 #include "Host/Graphics/HGImage.h"
 
+#include <memory>
+
 extern HBClass kHGBitmapClass;
 
 enum class HGInterpolation { Default, High };
@@ -26,7 +28,7 @@ protected:
         , giveBack(std::move(giveBack))
     {
     }
-    ~HGBitmap();
+    ~HGBitmap() { giveBack(); }
 
     _cairo* begin() override;
     void end() override;
@@ -34,16 +36,17 @@ protected:
 private:
     uint8_t* memory;
     std::function<void()> giveBack;
-    std::unique_ptr<uint8_t[]> aligned; // drawn into in place of rows that Cairo can't use
+    std::unique_ptr<uint8_t[]> aligned; // drawn into when Cairo can't use the rows in their place
 };
 
 // Empty, in the layout that textures need, with rows of 4 × width bytes. Null for a size of zero or
 // one that memory doesn't hold.
 HBRef<HGBitmap> HGBitmapCreate(int64_t width, int64_t height);
 
-// Draws into memory of the caller, who keeps it as long as the bitmap lives.
-HBRef<HGBitmap> HGBitmapCreateWithMemory(int64_t width, int64_t height, int64_t bytesPerRow,
-    HGByteOrder byteOrder, void* memory, int64_t length);
+// Draws into memory that `giveBack` ends the use of, as for images.
+HBRef<HGBitmap> HGBitmapCreateWithMemory(
+    int64_t width, int64_t height, int64_t bytesPerRow, HGByteOrder byteOrder, void* memory,
+    int64_t length, std::function<void()> giveBack = [] {});
 
 // The picture as it is now.
 HBRef<HGImage> HGBitmapCopyImage(const HGBitmap* bitmap);

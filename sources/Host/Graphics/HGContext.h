@@ -16,12 +16,12 @@ struct HGTransform {
     double a = 1, b = 0, c = 0, d = 1, tx = 0, ty = 0;
 };
 
-// What one draws into: a bitmap or a page, from one thread at a time. The origin lies at the lower
-// left and y points up. Lines are 1 wide, black at first.
+// What one draws into, a bitmap or a page, from one thread at a time. The origin lies at the lower
+// left and y points up. Lines are 1 wide and black at first.
 struct HGContext : HBObject {
     static constexpr HBClass& kClass = kHGContextClass;
 
-    void save(); // transform, clip and colours
+    void save(); // transform, clip and colour
     void restore();
     void concatenate(const HGTransform& transform); // applied before what is there
     HGRect clipBoundingBox();
@@ -29,17 +29,21 @@ struct HGContext : HBObject {
     void setStrokeGray(double gray, double alpha);
     void moveTo(double x, double y);
     void lineTo(double x, double y);
-    void strokePath(); // and forgets it
+    void strokePath(); // and forgets it, as all that draws does
     void strokeRect(const HGRect& rect);
+
+    _cairo* cairo = nullptr;
 
 protected:
     HGContext() = default;
-    ~HGContext();
 
-    // Around all that draws or asks.
+    // Around everything that uses the Cairo context.
     virtual _cairo* begin() { return cairo; }
     virtual void end() { }
 
-    _cairo* cairo = nullptr;
+    // Takes over a Cairo context that shows this part of the plane.
+    void start(_cairo* context, const HGRect& area);
+
+private:
     int32_t savedStates = 0;
 };

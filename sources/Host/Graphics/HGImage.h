@@ -9,8 +9,8 @@ extern HBClass kHGImageClass;
 // The order of a pixel's bytes in memory.
 enum class HGByteOrder : int32_t { RGBA, BGRA };
 
-// What the fourth byte of each pixel says. First and last are where it lies in the pixel as a
-// 32-bit number, so first goes with BGRA.
+// What the fourth byte of each pixel says. First and last tell where it lies when the pixel is seen
+// as a 32-bit number: first with BGRA.
 enum class HGAlphaKind : int32_t {
     None,
     PremultipliedLast, // the colours are multiplied by it
@@ -19,7 +19,7 @@ enum class HGAlphaKind : int32_t {
     StraightFirst,
     SkippedLast, // nothing: the picture is opaque
     SkippedFirst,
-    AlphaOnly, // all there is; the picture is black
+    AlphaOnly, // all there is: the picture is black
 };
 
 // How a picture lies in memory, the top row first. No operation converts colours. The defaults are
@@ -35,11 +35,9 @@ struct HGPixelLayout {
     static constexpr int32_t bitsPerPixel = 32;
     static constexpr int64_t kMaximumSide = 32767;
 
-    bool hasAlpha() const
-    {
-        return alphaKind != HGAlphaKind::None && alphaKind != HGAlphaKind::SkippedLast
-            && alphaKind != HGAlphaKind::SkippedFirst;
-    }
+    bool hasAlpha() const;
+    // Not empty, and so many bytes hold its rows.
+    bool fits(int64_t length) const;
 };
 
 // A picture that never changes and that any thread may read.
@@ -56,7 +54,7 @@ protected:
         , giveBack(std::move(giveBack))
     {
     }
-    ~HGImage();
+    ~HGImage() { giveBack(); }
 
 private:
     const uint8_t* memory;

@@ -9,17 +9,16 @@ extern HBClass kHGPDFContextClass;
 struct HGPDFContext : HGContext {
     static constexpr HBClass& kClass = kHGPDFContextClass;
 
-protected:
-    HGPDFContext(std::string_view path, const HGRect& page);
-
-private:
-    friend bool HGPDFContextFinish(HGPDFContext*, HBRef<HBError>*);
     HBFileWriter writer;
+
+protected:
+    HGPDFContext(std::string_view path, const HGRect& page, const std::string& title,
+        const std::string& creator);
 };
 
 // The page shows what is drawn inside its rectangle, in points.
-HBRef<HGPDFContext> HGPDFContextCreate(
-    std::string_view path, const HGRect& page, std::string_view title, std::string_view creator);
+HBRef<HGPDFContext> HGPDFContextCreate(std::string_view path, const HGRect& page,
+    const std::string& title, const std::string& creator);
 
 // Writes the file. Without this call there is none.
 bool HGPDFContextFinish(HGPDFContext* context, HBRef<HBError>* error = nullptr);

@@ -1,0 +1,95 @@
+#include "Host/Graphics/HGContext.h"
+
+#include <cairo.h>
+#include <cmath>
+
+static void finalize(HBObject* object)
+{
+    cairo_destroy(static_cast<HGContext*>(object)->cairo);
+}
+
+constinit HBClass kHGContextClass{.name = "HGContext", .finalize = finalize};
+
+void HGContext::start(cairo_t* context, const HGRect& area)
+{
+    cairo = context;
+    cairo_set_line_width(cairo, 1);
+    cairo_scale(cairo, 1, -1);
+    cairo_translate(cairo, -area.x, -area.y - area.height);
+}
+
+void HGContext::save()
+{
+    cairo_save(begin());
+    savedStates++;
+    end();
+}
+
+// One restore too many would end all drawing.
+void HGContext::restore()
+{
+    if (!savedStates)
+        return;
+    cairo_restore(begin());
+    savedStates--;
+    end();
+}
+
+// Under a transform that can't be inverted nothing is visible; Cairo would refuse it and all that
+// follows.
+void HGContext::concatenate(const HGTransform& transform)
+{
+    auto [a, b, c, d, tx, ty] = transform;
+    double area = a * d - b * c;
+    cairo_t* context = begin();
+    if (area != 0 && std::isfinite(area) && std::isfinite(tx) && std::isfinite(ty)) {
+        cairo_matrix_t matrix{a, b, c, d, tx, ty};
+        cairo_transform(context, &matrix);
+    } else {
+        cairo_reset_clip(context);
+        cairo_new_path(context);
+        cairo_clip(context);
+    }
+    end();
+}
+
+HGRect HGContext::clipBoundingBox()
+{
+    double left, bottom, right, top;
+    cairo_clip_extents(begin(), &left, &bottom, &right, &top);
+    end();
+    return {left, bottom, right - left, top - bottom};
+}
+
+void HGContext::setStrokeGray(double gray, double alpha)
+{
+    cairo_set_source_rgba(begin(), gray, gray, gray, alpha);
+    end();
+}
+
+void HGContext::moveTo(double x, double y)
+{
+    cairo_move_to(begin(), x, y);
+    end();
+}
+
+void HGContext::lineTo(double x, double y)
+{
+    cairo_line_to(begin(), x, y);
+    end();
+}
+
+void HGContext::strokePath()
+{
+    cairo_stroke(begin());
+    end();
+}
+
+void HGContext::strokeRect(const HGRect& rect)
+{
+    cairo_t* context = begin();
+    cairo_new_path(context);
+    cairo_rectangle(context, rect.x, rect.y, rect.width, rect.height);
+    cairo_stroke(context);
+    end();
+}

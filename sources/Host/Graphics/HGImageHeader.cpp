@@ -1,0 +1,214 @@
+#include "Host/Graphics/HGImageHeaderInternal.h"
+
+#include <cmath>
+
+// Numbers of a file, which may end anywhere: what lies behind its end reads as 0.
+struct Bytes {
+    std::span<const uint8_t> span;
+    bool isLittleEndian = false;
+
+    uint32_t read(uint64_t at, int size) const
+    {
+        if (at + uint64_t(size) > span.size())
+            return 0;
+        uint32_t value = 0;
+        for (int i = 0; i < size; i++)
+            value |= uint32_t(span[at + i]) << 8 * (isLittleEndian ? i : size - 1 - i);
+        return value;
+    }
+    uint32_t read2(uint64_t at) const { return read(at, 2); }
+    uint32_t read4(uint64_t at) const { return read(at, 4); }
+
+    Bytes from(uint64_t at) const
+    {
+        return {span.subspan(std::min(size_t(at), span.size())), isLittleEndian};
+    }
+    bool startsWith(std::string_view text) const
+    {
+        return std::string_view(reinterpret_cast<const char*>(span.data()), span.size())
+            .starts_with(text);
+    }
+};
+
+static std::optional<int64_t> side(uint32_t pixels)
+{
+    return pixels ? std::optional<int64_t>(pixels) : std::nullopt;
+}
+
+static std::optional<int32_t> resolution(double dotsPerInch)
+{
+    return dotsPerInch >= 0.5 && dotsPerInch < 1e9 ? std::optional(int32_t(lround(dotsPerInch)))
+                                                   : std::nullopt;
+}
+
+// TIFF, which is also how Exif data in other files looks
+
+enum : uint32_t {
+    kWidth = 256,
+    kHeight = 257,
+    kPhotometric = 262,
+    kOrientation = 274,
+    kSamplesPerPixel = 277,
+    kHorizontalResolution = 282,
+    kVerticalResolution = 283,
+    kResolutionUnit = 296, // 1 none, 2 inch, 3 centimetre
+};
+
+static bool isTIFF(const Bytes& file)
+{
+    return file.startsWith(std::string_view("II*\0", 4))
+        || file.startsWith(std::string_view("MM\0*", 4));
+}
+
+// Samples beyond the colours are alpha.
+static bool hasAlpha(uint32_t samplesPerPixel, uint32_t photometric)
+{
+    static constexpr uint32_t kCMYK = 5;
+    static constexpr uint8_t colors[] = {1, 1, 3, 1, 1};
+    uint32_t colorCount = photometric < std::size(colors) ? colors[photometric] : 3;
+    return samplesPerPixel > (photometric == kCMYK ? 4 : colorCount);
+}
+
+static HGImageHeader readTIFF(Bytes file)
+{
+    file.isLittleEndian = file.startsWith("II");
+    uint64_t directory = file.read4(4);
+    HGImageHeader header;
+    header.isTIFF = true;
+    HGImageProperties& properties = header.properties;
+    uint32_t photometric = 0, samplesPerPixel = 1;
+    double horizontal = 0, vertical = 0, dotsToInch = 1;
+
+    for (uint32_t i = 0; i < file.read2(directory); i++) {
+        uint64_t entry = directory + 2 + 12 * uint64_t(i);
+        bool isShort = file.read2(entry + 2) == 3;
+        uint32_t value = isShort ? file.read2(entry + 8) : file.read4(entry + 8);
+        auto ratio = [&] { return double(file.read4(value)) / file.read4(uint64_t(value) + 4); };
+        switch (file.read2(entry)) {
+        case kWidth:
+            properties.width = side(value);
+            break;
+        case kHeight:
+            properties.height = side(value);
+            break;
+        case kPhotometric:
+            photometric = value;
+            break;
+        case kSamplesPerPixel:
+            samplesPerPixel = value;
+            break;
+        case kOrientation:
+            if (value >= 1 && value <= 8) {
+                properties.orientation = int32_t(value);
+                header.orientationAt =
+                    int64_t(entry) + 8 + (isShort || file.isLittleEndian ? 0 : 2);
+            }
+            break;
+        case kHorizontalResolution:
+            horizontal = ratio();
+            break;
+        case kVerticalResolution:
+            vertical = ratio();
+            break;
+        case kResolutionUnit:
+            dotsToInch = value == 2 ? 1 : value == 3 ? 2.54 : 0;
+            break;
+        }
+    }
+    properties.hasAlphaChannel = hasAlpha(samplesPerPixel, photometric);
+    properties.horizontalDPI = resolution(horizontal * dotsToInch);
+    properties.verticalDPI = resolution(vertical * dotsToInch);
+    return header;
+}
+
+// What the file itself has said already stays.
+static void addExif(const Bytes& exif, HGImageProperties* properties)
+{
+    if (!isTIFF(exif))
+        return;
+    HGImageProperties read = readTIFF(exif).properties;
+    if (!properties->orientation)
+        properties->orientation = read.orientation;
+    if (!properties->horizontalDPI && !properties->verticalDPI) {
+        properties->horizontalDPI = read.horizontalDPI;
+        properties->verticalDPI = read.verticalDPI;
+    }
+}
+
+static HGImageProperties readPNG(const Bytes& file)
+{
+    HGImageProperties properties;
+    // Length, type, content and checksum.
+    for (uint64_t at = 8; at + 8 <= file.span.size(); at += 12 + uint64_t(file.read4(at))) {
+        Bytes chunk = file.from(at + 4), content = file.from(at + 8);
+        if (chunk.startsWith("IHDR")) {
+            properties.width = side(content.read4(0));
+            properties.height = side(content.read4(4));
+            properties.hasAlphaChannel = content.read(9, 1) & 4;
+        } else if (chunk.startsWith("tRNS")) {
+            properties.hasAlphaChannel = true;
+        } else if (chunk.startsWith("pHYs") && content.read(8, 1) == 1) { // per metre
+            properties.horizontalDPI = resolution(content.read4(0) * 0.0254);
+            properties.verticalDPI = resolution(content.read4(4) * 0.0254);
+        } else if (chunk.startsWith("eXIf")) {
+            addExif(content, &properties);
+        } else if (chunk.startsWith("IDAT")) {
+            break;
+        }
+    }
+    return properties;
+}
+
+static void readJFIF(const Bytes& content, HGImageProperties* properties)
+{
+    uint32_t unit = content.read(7, 1); // 0 is a mere ratio, 1 per inch, 2 per centimetre
+    double dotsToInch = unit == 1 ? 1 : unit == 2 ? 2.54 : 0;
+    properties->horizontalDPI = resolution(content.read2(8) * dotsToInch);
+    properties->verticalDPI = resolution(content.read2(10) * dotsToInch);
+}
+
+// The segment that tells the size, in any of the ways to compress.
+static bool isFrame(uint32_t marker)
+{
+    return marker >= 0xFFC0 && marker <= 0xFFCF && marker != 0xFFC4 && marker != 0xFFC8
+        && marker != 0xFFCC;
+}
+
+static HGImageProperties readJPEG(const Bytes& file)
+{
+    static constexpr uint32_t kScan = 0xFFDA;
+    HGImageProperties properties;
+    properties.hasAlphaChannel = false;
+    for (uint64_t at = 2; file.read(at, 1) == 0xFF;) {
+        uint32_t marker = file.read2(at);
+        if (marker == 0xFFFF) { // filled up
+            at++;
+            continue;
+        }
+        if (marker == kScan)
+            break;
+        Bytes content = file.from(at + 4);
+        if (isFrame(marker)) {
+            properties.height = side(content.read2(1));
+            properties.width = side(content.read2(3));
+        } else if (marker == 0xFFE0 && content.startsWith(std::string_view("JFIF\0", 5))) {
+            readJFIF(content, &properties);
+        } else if (marker == 0xFFE1 && content.startsWith(std::string_view("Exif\0\0", 6))) {
+            addExif(content.from(6), &properties);
+        }
+        at += 2 + uint64_t(file.read2(at + 2));
+    }
+    return properties;
+}
+
+std::optional<HGImageHeader> HGReadImageHeader(std::span<const uint8_t> span)
+{
+    Bytes file{span};
+    if (file.startsWith("\x89PNG\r\n\x1A\n"))
+        return HGImageHeader{readPNG(file)};
+    if (file.startsWith("\xFF\xD8\xFF"))
+        return HGImageHeader{readJPEG(file)};
+    if (isTIFF(file))
+        return readTIFF(file);
+    return std::nullopt;
+}
