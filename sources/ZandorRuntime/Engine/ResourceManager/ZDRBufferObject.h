@@ -1,0 +1,29 @@
+#pragma once
+
+#include "ZandorRuntime/Engine/ResourceManager/ZDRVRAMResource.h"
+
+struct ZDRMemoryBlock;
+
+extern HBClass kZDRBufferObjectContextClass;
+
+enum ZDRBufferObjectTarget : uint32_t {
+    kZDRBufferObjectTargetVertices = 0, // GL_ARRAY_BUFFER
+    kZDRBufferObjectTargetIndices = 1,  // GL_ELEMENT_ARRAY_BUFFER
+};
+
+// A GL buffer, or a range of one that several meshes share. Finalizing deletes nothing in GL: the
+// renderer context does that when the resource manager lets the buffer go.
+struct ZDRBufferObject : ZDRVRAMResource {
+    static constexpr HBClass& kClass = kZDRBufferObjectContextClass;
+
+    ZDRBufferObjectTarget target = kZDRBufferObjectTargetVertices;
+    uint32_t size = 0; // bytes
+    ZDRMemoryBlock* memoryBlock =
+        nullptr; // the range of a shared buffer; null: a buffer of its own
+};
+
+HBRef<ZDRBufferObject> ZDRBufferObjectCreate(
+    uint32_t name, ZDRBufferObjectTarget target, uint32_t size);
+uint32_t ZDRBufferObjectGetBufferID(const ZDRBufferObject* buffer);
+ZDRBufferObjectTarget ZDRBufferObjectGetTarget(const ZDRBufferObject* buffer);
+uint32_t ZDRBufferObjectGetSize(const ZDRBufferObject* buffer);
