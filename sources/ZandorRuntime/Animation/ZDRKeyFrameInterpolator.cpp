@@ -77,9 +77,18 @@ static bool interpolateNumbers(const void* fromBytes, const void* toBytes, Mode 
     return true;
 }
 
+static constexpr auto ZDRKeyFrameFloatInterpolator = interpolateNumbers<float, 1, true>;
+static constexpr auto ZDRKeyFrameIntInterpolator = interpolateNumbers<int32_t, 1, true>;
+static constexpr auto ZDRKeyFrameCharInterpolator = interpolateNumbers<uint8_t, 1, true>;
+static constexpr auto ZDRKeyFrameDoubleInterpolator = interpolateNumbers<double, 1, true>;
+static constexpr auto ZDRKeyFrameVector2Interpolator = interpolateNumbers<double, 2, true>;
+static constexpr auto ZDRKeyFrameVector3Interpolator = interpolateNumbers<double, 3, true>;
+static constexpr auto ZDRKeyFrameVector4Interpolator = interpolateNumbers<double, 4, false>;
+static constexpr auto ZDRKeyFrameColor4Interpolator = interpolateNumbers<float, 4, false>;
+
 // Switches when the way is over. The rest does not matter to it.
-static bool interpolateBool(const void* from, const void* to, Mode, const double*, const double*,
-    bool, void* destination, double t)
+static bool ZDRKeyFrameBoolInterpolator(const void* from, const void* to, Mode, const double*,
+    const double*, bool, void* destination, double t)
 {
     const void* value = to && t >= 1 ? to : from;
     if (value)
@@ -107,15 +116,15 @@ static bool interpolateWhole(const void* fromBytes, const void* toBytes, Mode mo
     return true;
 }
 
-static bool interpolateQuaternion(const void* from, const void* to, Mode mode, const double*,
-    const double*, bool additive, void* destination, double t)
+static bool ZDRKeyFrameQuaternionInterpolator(const void* from, const void* to, Mode mode,
+    const double*, const double*, bool additive, void* destination, double t)
 {
     return interpolateWhole<ZDRQuaternion>(
         from, to, mode, additive, destination, t, ZDRQuaternionSlerp, ZDRQuaternionAdd);
 }
 
-static bool interpolateMatrix(const void* from, const void* to, Mode mode, const double*,
-    const double*, bool additive, void* destination, double t)
+static bool ZDRKeyFrameMatrix4x4Interpolator(const void* from, const void* to, Mode mode,
+    const double*, const double*, bool additive, void* destination, double t)
 {
     return interpolateWhole<ZDRMatrix4x4>(
         from, to, mode, additive, destination, t, ZDRMatrix4x4Interpolate, ZDRMatrix4x4Mult);
@@ -135,7 +144,7 @@ static bool takeMissingAxis(ZDRVector4* rotation, const ZDRVector4& other)
     return true;
 }
 
-static bool interpolateAxisAngle(const void* fromBytes, const void* toBytes, Mode mode,
+static bool ZDRKeyFrameAxisAngleInterpolator(const void* fromBytes, const void* toBytes, Mode mode,
     const double*, const double*, bool additive, void* destination, double t)
 {
     if (!fromBytes)
@@ -168,32 +177,32 @@ ZDRKeyFrameInterpolator ZDRKeyFrameInterpolatorForType(ZDRBaseType type, ZDRType
 {
     switch (type) {
     case kZDRBaseTypeFloat:
-        return interpolateNumbers<float, 1, true>;
+        return ZDRKeyFrameFloatInterpolator;
     case kZDRBaseTypeInt:
-        return interpolateNumbers<int32_t, 1, true>;
+        return ZDRKeyFrameIntInterpolator;
     case kZDRBaseTypeBool:
-        return interpolateBool;
+        return ZDRKeyFrameBoolInterpolator;
     case kZDRBaseTypeChar:
     case kZDRBaseTypeUChar:
-        return interpolateNumbers<uint8_t, 1, true>;
+        return ZDRKeyFrameCharInterpolator;
     case kZDRBaseTypeDouble:
     case kZDRBaseTypeHGFloat:
-        return interpolateNumbers<double, 1, true>;
+        return ZDRKeyFrameDoubleInterpolator;
     case kZDRBaseTypeVector2:
     case kZDRBaseTypeIVector2:
-        return interpolateNumbers<double, 2, true>;
+        return ZDRKeyFrameVector2Interpolator;
     case kZDRBaseTypeVector3:
     case kZDRBaseTypeIVector3:
-        return interpolateNumbers<double, 3, true>;
+        return ZDRKeyFrameVector3Interpolator;
     case kZDRBaseTypeVector4:
     case kZDRBaseTypeIVector4:
-        return semantic == kZDRTypeSemanticQuaternion ? interpolateQuaternion
-            : semantic == kZDRTypeSemanticAxisAngle   ? interpolateAxisAngle
-                                                      : interpolateNumbers<double, 4, false>;
+        return semantic == kZDRTypeSemanticQuaternion ? ZDRKeyFrameQuaternionInterpolator
+            : semantic == kZDRTypeSemanticAxisAngle   ? ZDRKeyFrameAxisAngleInterpolator
+                                                      : ZDRKeyFrameVector4Interpolator;
     case kZDRBaseTypeMatrix4x4:
-        return interpolateMatrix;
+        return ZDRKeyFrameMatrix4x4Interpolator;
     case kZDRBaseTypeColor4:
-        return interpolateNumbers<float, 4, false>;
+        return ZDRKeyFrameColor4Interpolator;
     default:
         ZDRLogErr("no interpolator for type : %d", type);
         return nullptr;

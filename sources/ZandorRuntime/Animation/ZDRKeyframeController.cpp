@@ -274,12 +274,15 @@ void ZDRKeyframeControllerSetDefaultInterpolationMode(
 
 // Reading
 
-int64_t ZDRKeyframeSourceLoad(const ZDRGenericSource* source, int64_t index, void* destination)
+int64_t ZDRKeyframeSourceLoad(
+    const ZDRGenericSource* source, int64_t index, void* destination, int64_t capacity)
 {
     if (index >= ZDRKeyframeSourceGetCount(source)
         || !ZDRSourceAccessorHoldsValues(source->accessor, index, 1))
         return 0;
     int64_t length = ZDRSourceAccessorGetPlatformValueLength(source->accessor);
+    if (length > capacity)
+        return 0;
     const void* value = ZDRSourceAccessorGetValuePtrAtIndex(source->accessor, index);
     std::memcpy(destination, value, size_t(length));
     return length;
@@ -294,7 +297,7 @@ double ZDRKeyframeControllerGetKeyTimeAtIndex(
     const ZDRKeyframeController* controller, int64_t index)
 {
     double time = 0;
-    ZDRKeyframeSourceLoad(controller->sources.keyTimes, index, &time);
+    ZDRKeyframeSourceLoad(controller->sources.keyTimes, index, &time, sizeof time);
     return time;
 }
 
@@ -307,7 +310,7 @@ double ZDRKeyframeControllerGetDuration(const ZDRKeyframeController* controller)
 int64_t ZDRKeyframeControllerGetValueAtIndex(
     const ZDRKeyframeController* controller, int64_t index, void* destination)
 {
-    return ZDRKeyframeSourceLoad(controller->sources.values, index, destination);
+    return ZDRKeyframeSourceLoad(controller->sources.values, index, destination, INT64_MAX);
 }
 
 ZDRBaseType ZDRKeyframeControllerGetKeyframeType(const ZDRKeyframeController* controller)

@@ -11,8 +11,9 @@ void ZDRKeyframeControllerOutdate(ZDRKeyframeController* controller);
 HBRef<ZDRGenericSource> ZDRKeyframeSourceCreate(
     ZDRBaseType type, int64_t components, int64_t count);
 int64_t ZDRKeyframeSourceGetCount(const ZDRGenericSource* source); // 0 for null
-// The number of bytes, 0 when the source has no such value.
-int64_t ZDRKeyframeSourceLoad(const ZDRGenericSource* source, int64_t index, void* destination);
+// The number of bytes, 0 when the source has no such value or it is longer than the capacity.
+int64_t ZDRKeyframeSourceLoad(
+    const ZDRGenericSource* source, int64_t index, void* destination, int64_t capacity);
 // Does nothing without a source or bytes. False when there is no place for the value.
 bool ZDRKeyframeSourceStore(const ZDRGenericSource* source, int64_t index, const void* bytes);
 

@@ -88,9 +88,9 @@ static HBRef<ZDRGenericSource> createPacedKeyTimes(const ZDRGenericSource* value
         return nullptr;
     std::vector<double> times(size_t(count), 0.0);
     KeyValue previous, next;
-    ZDRKeyframeSourceLoad(values, 0, previous.bytes);
+    ZDRKeyframeSourceLoad(values, 0, previous.bytes, sizeof previous);
     for (int64_t i = 1; i < count; i++) {
-        ZDRKeyframeSourceLoad(values, i, next.bytes);
+        ZDRKeyframeSourceLoad(values, i, next.bytes, sizeof next);
         times[i] = times[i - 1] + ZDRKeyDistance(values->accessor->baseType, previous, next);
         previous = next;
     }
@@ -150,7 +150,7 @@ struct TangentWeights {
 static float parameterAt(const ZDRGenericSource* source, int64_t index)
 {
     float parameter = 0;
-    ZDRKeyframeSourceLoad(source, index, &parameter);
+    ZDRKeyframeSourceLoad(source, index, &parameter, sizeof parameter);
     return parameter;
 }
 
@@ -169,7 +169,7 @@ static bool computeTangents(ZDRKeyframeSources& sources)
     auto outTangents = ZDRKeyframeSourceCreate(kZDRBaseTypeVector2, components, count);
     auto timeAt = [&](int64_t index) {
         double time = 0;
-        ZDRKeyframeSourceLoad(sources.keyTimes, index, &time);
+        ZDRKeyframeSourceLoad(sources.keyTimes, index, &time, sizeof time);
         return time;
     };
     for (int64_t i = 0; i < count; i++) {
@@ -185,7 +185,7 @@ static bool computeTangents(ZDRKeyframeSources& sources)
             add(2 * component, times);
             add(2 * component + 1, Steps(i, count, [&](int64_t index) {
                 KeyValue value;
-                ZDRKeyframeSourceLoad(sources.values, index, value.bytes);
+                ZDRKeyframeSourceLoad(sources.values, index, value.bytes, sizeof value);
                 return value.numbers[component];
             }));
         }

@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+namespace {
+
 struct PassCase {
     const char* name;
     bool wasReversed, isReversed;
@@ -14,6 +16,8 @@ struct PassCase {
 };
 
 class AnimationEvents : public testing::TestWithParam<PassCase> { };
+
+} // namespace
 
 TEST_P(AnimationEvents, FireBetweenTwoTimes)
 {

@@ -83,16 +83,15 @@ TEST(ZDRAnimationGroup, PassesOverArchivedChannelsThatLeadNowhere)
     EXPECT_EQ(ZDRAnimationGroupGetAnimationChannelsCount(group), 1);
 }
 
-struct RepeatCase {
-    float count;
-    int32_t archived;
-    float read;
-};
-
 TEST(ZDRAnimationGroup, ArchivesForEverAsTheLargestNumber)
 {
-    for (auto [count, archived, read] : {RepeatCase{INFINITY, INT32_MAX, kZDRForever},
-             RepeatCase{3e9f, INT32_MAX, kZDRForever}, RepeatCase{7, 7, 7}, RepeatCase{-1, 0, 0}}) {
+    struct {
+        float count;
+        int32_t archived;
+        float read;
+    } cases[] = {
+        {INFINITY, INT32_MAX, kZDRForever}, {3e9f, INT32_MAX, kZDRForever}, {7, 7, 7}, {-1, 0, 0}};
+    for (auto [count, archived, read] : cases) {
         auto group = ZDRAnimationGroupCreate();
         ZDRAnimationSetRepeatCount(group, count);
         auto list = archive(group);

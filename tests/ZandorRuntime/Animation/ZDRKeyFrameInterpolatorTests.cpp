@@ -47,12 +47,16 @@ TEST(ZDRKeyFrameInterpolator, TurnsQuaternionsAndBlendsOtherVectors)
             (ZDRVector4{0, eighth.y, 0, eighth.w + 1}), 1e-9));
 }
 
+namespace {
+
 struct AxisAngleCase {
     const char* name;
     ZDRVector4 from, to, half;
 };
 
 class AxisAngle : public testing::TestWithParam<AxisAngleCase> { };
+
+} // namespace
 
 TEST_P(AxisAngle, KeepsACommonAxis)
 {

@@ -13,10 +13,25 @@
 
 #include <cmath>
 #include <cstring>
+#include <thread>
+
+namespace {
 
 struct Key {
     double time, value;
 };
+
+struct KeyframeCase {
+    const char* name;
+    std::vector<Key> keys;
+    ZDRKeyframeInterpolationMode mode;
+    bool hasTangents;
+    double time, value;
+};
+
+class Keyframes : public testing::TestWithParam<KeyframeCase> { };
+
+} // namespace
 
 static HBRef<ZDRKeyframeController> createController(
     const std::vector<Key>& keys, ZDRKeyframeInterpolationMode mode, bool hasTangents = false)
@@ -46,16 +61,6 @@ static constexpr auto kCubic = kZDRKeyframeInterpolationCubic;
 
 static const std::vector<Key> kHill{{0, 0}, {1, 10}, {2, 0}};
 static const std::vector<Key> kJump{{0, 0}, {1, 10}, {1, 20}, {2, 30}};
-
-struct KeyframeCase {
-    const char* name;
-    std::vector<Key> keys;
-    ZDRKeyframeInterpolationMode mode;
-    bool hasTangents;
-    double time, value;
-};
-
-class Keyframes : public testing::TestWithParam<KeyframeCase> { };
 
 TEST_P(Keyframes, GiveTheValueOfATime)
 {
@@ -144,6 +149,20 @@ TEST(ZDRKeyframeController, HasNothingToShowWithoutKeys)
     EXPECT_TRUE(std::isnan(valueAt(ZDRKeyframeControllerCreate().get(), 0)));
 }
 
+TEST(ZDRKeyframeController, CanBePlayedByTwoScenesAtOnce)
+{
+    auto controller = createController(kHill, kCubic, true);
+    ZDRKeyframeControllerSetCalculationMode(controller, kZDRKeyframeCalculationPaced);
+    auto play = [&controller] {
+        ZDRKeyframeControllerSetup(controller);
+        for (int i = 0; i < 1000; i++)
+            EXPECT_EQ(valueAt(controller, 0.5), 10);
+    };
+    std::thread other(play);
+    play();
+    other.join();
+}
+
 // Archives
 
 static HBRef<HBDictionary> archive(ZDRKeyframeController* controller)
@@ -203,6 +222,8 @@ TEST(ZDRKeyframeController, ReadsTheListsOfTheOldestArchives)
     EXPECT_EQ(value, (ZDRVector3{2, 2, 2}));
 }
 
+namespace {
+
 struct HostileKeysCase {
     const char* name;
     HBString* source; // whose entry in the archive is changed
@@ -211,6 +232,8 @@ struct HostileKeysCase {
 };
 
 class HostileKeyframes : public testing::TestWithParam<HostileKeysCase> { };
+
+} // namespace
 
 TEST_P(HostileKeyframes, AreNoKeys)
 {

@@ -23,6 +23,8 @@ static HBRef<ZDRModelTarget> targetOf(HBObject* object, const char* path)
     return ZDRModelTargetCreateWithModelDescription(&description);
 }
 
+namespace {
+
 struct ValuesCase {
     const char* name;
     std::optional<float> start, by, end;
@@ -30,6 +32,8 @@ struct ValuesCase {
 };
 
 class SimpleAnimationValues : public testing::TestWithParam<ValuesCase> { };
+
+} // namespace
 
 TEST_P(SimpleAnimationValues, AreCompletedBySetUp)
 {

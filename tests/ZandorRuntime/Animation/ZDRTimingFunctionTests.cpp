@@ -16,6 +16,8 @@ static double walk(double ax, double ay, double bx, double by, double x)
     return at(ay, by, s);
 }
 
+namespace {
+
 struct TimingCase {
     const char* name;
     HBString* preset;
@@ -23,6 +25,8 @@ struct TimingCase {
 };
 
 class TimingPreset : public testing::TestWithParam<TimingCase> { };
+
+} // namespace
 
 TEST_P(TimingPreset, FollowsItsCurve)
 {

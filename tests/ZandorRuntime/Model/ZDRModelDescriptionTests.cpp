@@ -12,6 +12,8 @@
 
 #include <gtest/gtest.h>
 
+namespace {
+
 // A node "root" with a camera, and a child "arm.1".
 struct KeyPathWorld {
     HBRef<ZDRNode> node = ZDRNodeCreate(), child = ZDRNodeCreate();
@@ -36,6 +38,8 @@ struct PathCase {
 };
 
 class KeyPath : public testing::TestWithParam<PathCase> { };
+
+} // namespace
 
 TEST_P(KeyPath, LeadsToAValue)
 {
@@ -81,6 +85,8 @@ INSTANTIATE_TEST_SUITE_P(ZDRModelDescription, KeyPath,
         PathCase{"/nobody.alpha", kZDRBaseTypeFloat, kPlain, AT(w.node->opacity)}),
     [](const auto& info) { return HBFormat("Case%d", info.index); });
 
+namespace {
+
 struct MessageCase {
     const char* path;
     const char* whenLogging;
@@ -88,6 +94,8 @@ struct MessageCase {
 };
 
 class UnknownKeyPath : public testing::TestWithParam<MessageCase> { };
+
+} // namespace
 
 TEST_P(UnknownKeyPath, SaysWhichWordIsUnknown)
 {
