@@ -1,6 +1,8 @@
 // What finished code calls and whose own subsystem is still to come. Whoever brings it removes its
 // lines here.
 
+#include "Host/Base/HBFile.h"
+#include "Host/Graphics/HGImageSource.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
@@ -12,13 +14,12 @@
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
 #include "ZandorRuntime/Core/ZDRGenericSource.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
-#include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRImageLoading.h"
 #include "ZandorRuntime/Core/ZDRLightInternal.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRProjectionInfos.h"
-#include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
@@ -108,31 +109,10 @@ void ZDRAdjustZRangeOfProjectionInfos(ZDRProjectionInfos*, ZDRNode*, ZDRScene*) 
 constinit HBClass kZDRFloorContextClass{.name = "ZDRFloor", .base = &kZDRGeometryContextClass};
 constinit HBClass kZDRParametricGeometryContextClass{
     .name = "ZDRParametricGeometry", .base = &kZDRGeometryContextClass};
-constinit HBClass kZDRImageContextClass{.name = "ZDRImage", .base = &kZDREntityContextClass};
-constinit HBClass kZDRTextureSamplerContextClass{.name = "ZDRTextureSampler"};
 
-HBRef<ZDRImage> ZDRImageCreateWithPath(HBString*)
+HBRef<HGImage> VORCopyHGImageFromImage(HBObject*)
 {
-    return HBCreate<ZDRImage>();
-}
-HBRef<ZDRImage> ZDRImageCreateWithType(ZDRImageType type)
-{
-    auto image = HBCreate<ZDRImage>();
-    image->type = type;
-    image->flags |= kZDRImageValid | kZDRImageValidityKnown;
-    return image;
-}
-bool ZDRImageIsValid(ZDRImage* image)
-{
-    return image->flags & kZDRImageValid;
-}
-bool ZDRImageHasAlpha(ZDRImage*)
-{
-    return false;
-}
-HBRef<ZDRTextureSampler> ZDRTextureSamplerCreate()
-{
-    return HBCreate<ZDRTextureSampler>();
+    return nullptr;
 }
 
 float ZDRFloorGetReflectionFallOffEnd(const ZDRFloor*)
@@ -384,4 +364,24 @@ uint32_t ZDRLibraryGetTypeForString(const HBString* key)
             return HBClassGetTypeID(*type);
     }
     return 0;
+}
+
+// Files
+
+HBRef<HBData> ZDRCreateDataWithContentOfURL(HBURL* url, HBRef<HBError>* error)
+{
+    return HBFileReadURL(url, error);
+}
+HBRef<HGImageSource> ZDRCreateImageSourceWithURL(HBURL* url)
+{
+    return HGImageSourceCreateWithURL(url);
+}
+HBRef<HBURL> ZDRIOCopyResolvedImageURL(HBURL* url, const HBDictionary*)
+{
+    auto path = url->copyFileSystemPath();
+    return path && HBFileIsReadable(path->text()) ? url : nullptr;
+}
+HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage*, HBURL*, HBObject*)
+{
+    return nullptr;
 }

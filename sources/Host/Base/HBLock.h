@@ -18,6 +18,7 @@ enum class HBLockPlace : int {
     Scene = 70, // several at once are allowed
     ResourceCommands = 80,
     ResourceResidency = 85,
+    ImageBitmaps = 90, // pictures are decoded under it
     Leaf = 100, // nothing is called under it
 };
 

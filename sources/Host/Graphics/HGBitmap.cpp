@@ -40,6 +40,17 @@ HBRef<HGImage> HGBitmapCopyImage(const HGBitmap* bitmap)
     return HGImageCreate(layout, bitmap->bytes(), layout.bytesPerRow * layout.height);
 }
 
+uint8_t HGBitmapGetLowestAlpha(const HGBitmap* bitmap)
+{
+    const HGPixelLayout& layout = bitmap->layout;
+    uint8_t lowest = 255;
+    for (int64_t y = 0; y < layout.height; y++) {
+        const uint8_t* row = bitmap->bytes() + y * layout.bytesPerRow;
+        lowest = std::min(lowest, HGPixelsGetLowestAlpha(row, layout.width));
+    }
+    return lowest;
+}
+
 // Drawing
 
 static bool isUsableByCairo(const HGPixelLayout& layout, const uint8_t* memory)

@@ -50,3 +50,5 @@ HBRef<HGBitmap> HGBitmapCreateWithMemory(
 
 // The picture as it is now.
 HBRef<HGImage> HGBitmapCopyImage(const HGBitmap* bitmap);
+
+uint8_t HGBitmapGetLowestAlpha(const HGBitmap* bitmap);

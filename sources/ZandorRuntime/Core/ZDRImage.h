@@ -60,6 +60,8 @@ extern HBString* const kZDRImageSubImage3;
 extern HBString* const kZDRImageSubImage4;
 extern HBString* const kZDRImageSubImage5;
 extern HBString* const kZDRImageSubImage6;
+extern HBString* const kZDRImageIsAttachment; // "isAttachment": true when a texture made elsewhere
+                                              // is meant, and never archived
 
 uint32_t ZDRImageGetTypeID();
 HBRef<ZDRImage> ZDRImageCreate();

@@ -8,14 +8,16 @@ extern HBClass kZDRResourceCacheContextClass;
 
 // Gives one source one resource: an image, or an image that the application renders. Sources are
 // URLs and paths of files, encoded data or any object that a client set as contents. Resources are
-// not kept, and leave the cache when they die. A file that another one has replaced counts as
-// changed.
+// not kept, and leave the cache when they die.
 struct ZDRResourceCache : HBObject {
     static constexpr HBClass& kClass = kZDRResourceCacheContextClass;
 
-    HBTable<HBRef<HBObject>, HBObject*, HBObjectsByValue> resources; // by source
-    HBTable<HBObject*, HBRef<HBObject>> sources;                     // by resource
-    HBTable<HBRef<HBObject>, double, HBObjectsByValue> stamps;       // of files, by source
+    struct Entry {
+        HBObject* resource = nullptr; // not retained
+        double fileStamp = 0;         // when the entry was made; 0 for what is no file
+    };
+    HBTable<HBRef<HBObject>, Entry, HBObjectsByValue> entries; // by source
+    HBTable<HBObject*, std::vector<HBRef<HBObject>>> sources;  // by resource, the latest last
     HBMutex mutex{"resource cache"};
 };
 
@@ -23,6 +25,7 @@ uint32_t ZDRResourceCacheGetTypeID();
 HBRef<ZDRResourceCache> ZDRResourceCacheCreate();
 ZDRResourceCache* ZDRResourceCacheGetSharedInstance();
 
+// Null also, after a warning, when another file has taken the place of the source's.
 HBRef<HBObject> ZDRResourceCacheGetResource(ZDRResourceCache* cache, HBObject* source);
 void ZDRResourceCacheAddResource(ZDRResourceCache* cache, HBObject* source, HBObject* resource);
 HBRef<HBObject> ZDRResourceCacheGetSource(ZDRResourceCache* cache, HBObject* resource);

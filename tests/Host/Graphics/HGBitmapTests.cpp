@@ -36,6 +36,7 @@ struct RowCase {
     const char* name;
     HGByteOrder byteOrder;
     int64_t bytesPerRow;
+    HGInterpolation interpolation = HGInterpolation::Default;
 };
 
 class HGBitmapRows : public testing::TestWithParam<RowCase> { };
@@ -44,13 +45,14 @@ INSTANTIATE_TEST_SUITE_P(, HGBitmapRows,
     testing::Values(RowCase{"Packed", HGByteOrder::RGBA, 28},
         RowCase{"PackedMovieFrame", HGByteOrder::BGRA, 28},
         RowCase{"PaddedMovieFrame", HGByteOrder::BGRA, 64},
-        RowCase{"OddLength", HGByteOrder::RGBA, 31}),
+        RowCase{"OddLength", HGByteOrder::RGBA, 31},
+        RowCase{"HighQuality", HGByteOrder::RGBA, 28, HGInterpolation::High}),
     [](const auto& info) { return info.param.name; });
 
 // Also what no composition would give: colours brighter than their alpha.
 TEST_P(HGBitmapRows, TakePicturesByteForByte)
 {
-    auto [name, byteOrder, bytesPerRow] = GetParam();
+    auto [name, byteOrder, bytesPerRow, interpolation] = GetParam();
     std::mt19937 random(1);
     std::vector<uint8_t> noise(7 * 5 * 4);
     std::generate(noise.begin(), noise.end(), [&] { return uint8_t(random()); });
@@ -59,7 +61,7 @@ TEST_P(HGBitmapRows, TakePicturesByteForByte)
     std::vector<uint8_t> memory(size_t(bytesPerRow * 5), 0);
     auto bitmap = HGBitmapCreateWithMemory(
         7, 5, bytesPerRow, byteOrder, memory.data(), int64_t(memory.size()));
-    bitmap->drawImage(image, {0, 0, 7, 5});
+    bitmap->drawImage(image, {0, 0, 7, 5}, interpolation);
     for (int y = 0; y < 5; y++)
         EXPECT_TRUE(std::equal(&noise[y * 28], &noise[y * 28] + 28, &memory[y * bytesPerRow]));
     for (int64_t at = 28; at < bytesPerRow; at++)

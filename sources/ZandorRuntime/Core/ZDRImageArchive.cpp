@@ -1,0 +1,177 @@
+// Images in scene archives: as a reference to a file, or with all their bytes.
+
+#include "Host/Graphics/HGImageWriter.h"
+#include "ZandorRuntime/Core/ZDRImageInternal.h"
+#include "ZandorRuntime/Core/ZDRImageLoading.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Utils/ZDRPropertyList.h"
+#include "ZandorRuntime/Utils/ZDRUtils.h"
+
+HBString* const kZDRIOSerializationEnclosingFolderURLKey = "daeEnclosingFolderURL"_hb;
+HBString* const kZDRIOSerializationDestinationURL = "VORSceneExportDestinationURL"_hb;
+HBString* const kZDRIOSerializationExportDelegate = "kZDRIOSerializationExportDelegate"_hb;
+HBString* const kZDRIOSceneSourceSkipImagePathResolution = "kSceneSourceSkipImagePathResolution"_hb;
+HBString* const kZDRIOSerializationKeepsReferencesToFiles =
+    "kCreatePropertyListShouldKeepReferencesToFilesOption"_hb;
+
+static HBString* const kPathKey = "imageRelativePath"_hb;
+static HBString* const kDistantURLKey = "distantImageURL"_hb;
+static HBString* const kDataKey = "imageData"_hb;
+
+static HBString* const kFaceKeys[] = {"subImage-1"_hb, "subImage-2"_hb, "subImage-3"_hb,
+    "subImage-4"_hb, "subImage-5"_hb, "subImage-6"_hb};
+
+// Writing
+
+// Against which paths are written, or null.
+static HBURL* findDestination(const HBDictionary* options)
+{
+    if (!options)
+        return nullptr;
+    HBURL* destination = options->get<HBURL>(kZDRIOSerializationDestinationURL);
+    return destination ? destination
+                       : options->get<HBURL>(kZDRIOSerializationEnclosingFolderURLKey);
+}
+
+static HBRef<HBString> copyPath(const HBURL* file, const HBDictionary* options)
+{
+    HBURL* destination = findDestination(options);
+    if (destination
+        && !ZDRDictionaryBooleanValueForKey(
+            options, kZDRIOSceneSourceSkipImagePathResolution, false)) {
+        auto relative = ZDRCopyRelativePathBetweenURLs(destination, file);
+        if (!relative->isEmpty())
+            return relative;
+    }
+    auto path = file->copyFileSystemPath();
+    if (!path)
+        ZDRLogErr("_ZDRImageCopyPropertyList error retrieving path");
+    return path;
+}
+
+static void writeReference(ZDRImage* image, HBMutableDictionary* list, const HBDictionary* options)
+{
+    if (HBObject* delegate = options ? options->get(kZDRIOSerializationExportDelegate) : nullptr) {
+        auto path = ZDRExportImageAndGetRelativePath(image, findDestination(options), delegate);
+        if (path) {
+            list->set(kPathKey, path);
+            return;
+        }
+    }
+    HBURL* url = ZDRImageGetURL(image);
+    if (!url)
+        return;
+    if (url->isFileURL())
+        list->set(kPathKey, copyPath(url, options));
+    else
+        list->set(kDistantURLKey, url->copyAbsoluteURL()->text());
+}
+
+static HBRef<HBData> copyBytes(ZDRImage* image)
+{
+    if (HBData* data = ZDRImageGetData(image))
+        return data;
+    HBURL* url = ZDRImageGetURL(image);
+    if (auto file = url ? ZDRCreateDataWithContentOfURL(url, nullptr) : nullptr)
+        return file;
+    auto picture = ZDRImageCopyHGImage(image);
+    return picture ? HGImageCopyEncoded(picture, HGFileFormat::TIFF) : nullptr;
+}
+
+HBRef<HBObject> ZDRImageCopyPropertyList(
+    HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>*)
+{
+    auto image = static_cast<ZDRImage*>(object);
+    auto list = ZDREntityCopyPropertyList(image, library, options);
+    // The texture that such an image stands for does not travel with it.
+    list->get<HBMutableDictionary>("attributes"_hb)->remove(kZDRImageIsAttachment);
+    if (ZDRDictionaryBooleanValueForKey(options, kZDRIOSerializationKeepsReferencesToFiles, true))
+        writeReference(image, list, options);
+    else if (auto bytes = copyBytes(image))
+        list->set(kDataKey, bytes);
+    else
+        ZDRLogWarn("serialize ZDRImage: empty image");
+    return list;
+}
+
+// Reading
+
+// Faces come as property lists of their own. False when there are none.
+static bool readFaces(ZDRImage* image, HBDictionary* options)
+{
+    for (HBString* key : kFaceKeys) {
+        HBRef<HBObject> archived = ZDREntityGetAttribute(image, key);
+        if (!archived)
+            continue;
+        auto face = ZDRImageCreate();
+        bool isRead = HBCast<HBDictionary>(archived)
+            && ZDRImageInitWithPropertyList(face, archived, options, nullptr);
+        ZDREntitySetAttribute(image, key, isRead ? face.get() : nullptr, false);
+        if (isRead)
+            image->type = kZDRImageTypeCube;
+    }
+    if (image->type != kZDRImageTypeCube)
+        return false;
+    image->flags |= kZDRImageValid | kZDRImageValidityKnown;
+    return true;
+}
+
+static HBRef<HBURL> resolvePath(const HBString* path, const HBDictionary* options)
+{
+    auto url = path ? HBURLCreateWithFileSystemPath(path->text(), false) : nullptr;
+    return url ? ZDRIOCopyResolvedImageURL(url, options) : nullptr;
+}
+
+static HBRef<HBURL> resolveReference(const HBDictionary* list, const HBDictionary* options)
+{
+    auto path = list->get<HBString>(kPathKey);
+    if (path && path->hasPrefix("/"))
+        return resolvePath(path, options);
+    auto folder = options ? options->get<HBURL>(kZDRIOSerializationEnclosingFolderURLKey) : nullptr;
+    auto distant = list->get<HBString>(kDistantURLKey);
+    HBRef<HBURL> url;
+    if (path && folder)
+        url = HBURLCreateByAppendingComponent(folder, path->text(), false);
+    else if (distant)
+        url = HBURLCreate(distant->text());
+    return url ? ZDRIOCopyResolvedImageURL(url, options) : nullptr;
+}
+
+static HBRef<HBURL> resolveSource(
+    const ZDRImage* image, const HBDictionary* list, const HBDictionary* options)
+{
+    auto pathIn = [image](HBString* key) {
+        return HBCast<HBString>(ZDREntityGetAttribute(image, key));
+    };
+    if (auto url = resolvePath(pathIn(kZDRImageRuntimePath), options))
+        return url;
+    if (auto url = resolveReference(list, options))
+        return url;
+    return resolvePath(pathIn(kZDRImageRelativePath), options);
+}
+
+bool ZDRImageInitWithPropertyList(
+    HBObject* object, HBObject* value, HBDictionary* options, HBRef<HBError>*)
+{
+    auto image = static_cast<ZDRImage*>(object);
+    auto list = HBCast<HBDictionary>(value);
+    if (!list)
+        return false;
+    ZDREntityInitWithPropertyList(image, list);
+    ZDREntitySetAttribute(image, kZDRImageIsAttachment, nullptr, false);
+    if (readFaces(image, options))
+        return true;
+    if (auto data = list->get<HBData>(kDataKey)) {
+        // A copy, since a slice would keep the whole archive.
+        ZDRImageSetSource(image, kZDRImageSourceData, HBDataCreateCopy(data).get());
+        ZDRImageCacheBitmap(image);
+        return true;
+    }
+    auto url = resolveSource(image, list, options);
+    ZDRImageSetSource(image, kZDRImageSourceURL, url);
+    if (url)
+        ZDRImageCacheImageWithSource(image, url);
+    else
+        ZDRLogErr("failed to load image %@", list);
+    return true;
+}

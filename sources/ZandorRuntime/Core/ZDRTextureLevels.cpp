@@ -1,0 +1,35 @@
+#include "ZandorRuntime/Core/ZDRTextureLevelsInternal.h"
+
+#include <algorithm>
+
+uint32_t ZDRTextureFileRead(const HBData* file, int64_t offset)
+{
+    if (offset + 4 > file->length())
+        return 0;
+    const uint8_t* bytes = file->bytes() + offset;
+    return uint32_t(bytes[0]) | uint32_t(bytes[1]) << 8 | uint32_t(bytes[2]) << 16
+        | uint32_t(bytes[3]) << 24;
+}
+
+bool ZDRTextureSideIsPossible(uint32_t side)
+{
+    return side >= 1 && side <= 1u << 20;
+}
+
+std::vector<HBRef<HBData>> ZDRTextureFileCutLevels(HBData* file, int64_t offset, int64_t end,
+    int64_t width, int64_t height, const std::function<int64_t(int64_t, int64_t)>& length)
+{
+    std::vector<HBRef<HBData>> levels;
+    end = std::min(end, file->length());
+    for (bool isLast = false; !isLast;) {
+        int64_t size = length(width, height);
+        if (size > end - offset)
+            break;
+        levels.push_back(HBDataCreateSlice(file, offset, size));
+        offset += size;
+        isLast = width == 1 && height == 1;
+        width = std::max(width / 2, int64_t(1));
+        height = std::max(height / 2, int64_t(1));
+    }
+    return levels;
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "Host/Base/HBData.h"
+
+#include <functional>
+#include <vector>
+
+// What texture files have in common.
+
+// 0 behind the end.
+uint32_t ZDRTextureFileRead(const HBData* file, int64_t offset);
+
+// Larger ones fit no GPU; up to here all sizes fit 64 bits.
+bool ZDRTextureSideIsPossible(uint32_t side);
+
+// The levels of a texture lie one behind the other, each half as wide and high as the one before,
+// rounded down. They end after 1 × 1, or with the last one that is whole.
+std::vector<HBRef<HBData>> ZDRTextureFileCutLevels(HBData* file, int64_t offset, int64_t end,
+    int64_t width, int64_t height,
+    const std::function<int64_t(int64_t width, int64_t height)>& length);
