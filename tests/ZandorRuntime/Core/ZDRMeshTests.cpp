@@ -65,14 +65,14 @@ TEST(ZDRMesh, KnowsWhetherASourceCanBeChanged)
     EXPECT_FALSE(ZDRMeshHasMutableSources(mesh));
 }
 
-struct TypeCase {
+struct MeshTypeCase {
     const char* name;
     ZDRMeshElementType type;
     Indexes indexes;
     uint32_t count;
 };
 
-class MeshElementType : public testing::TestWithParam<TypeCase> { };
+class MeshElementType : public testing::TestWithParam<MeshTypeCase> { };
 
 TEST_P(MeshElementType, ShowsTrianglesAsLinesOrPoints)
 {
@@ -87,8 +87,8 @@ TEST_P(MeshElementType, ShowsTrianglesAsLinesOrPoints)
 
 INSTANTIATE_TEST_SUITE_P(ZDRMesh, MeshElementType,
     testing::Values(
-        TypeCase{"Lines", kZDRMeshElementLines, {0, 1, 1, 2, 2, 0, 2, 1, 1, 3, 3, 2}, 6},
-        TypeCase{"Points", kZDRMeshElementPoints, {0, 1, 2, 2, 1, 3}, 6}),
+        MeshTypeCase{"Lines", kZDRMeshElementLines, {0, 1, 1, 2, 2, 0, 2, 1, 1, 3, 3, 2}, 6},
+        MeshTypeCase{"Points", kZDRMeshElementPoints, {0, 1, 2, 2, 1, 3}, 6}),
     [](const auto& info) { return info.param.name; });
 
 // Normals in bytes too, and in strips.
