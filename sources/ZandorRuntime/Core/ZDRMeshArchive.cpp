@@ -263,6 +263,8 @@ struct Group {
             source = ZDRMeshSourceCreateDeepCopy(owner);
         if (source == owner)
             return ZDRGenericSourceCreateSerializedDataWithAccessors(owner, accessors);
+        if (!source)
+            return nullptr;
         auto own = HBArrayCreate({source->accessor});
         return ZDRGenericSourceCreateSerializedDataWithAccessors(source, own);
     }
@@ -332,12 +334,13 @@ HBRef<HBObject> ZDRMeshCopyPropertyList(
 // Before there was a mask: the second byte of each number is a semantic.
 static uint32_t maskOfSourceLocators(const HBArray* locators)
 {
+    static std::atomic_flag said;
     uint32_t mask = 0;
     for (HBObject* locator : *locators) {
         int64_t number;
         if (HBNumberGet(locator, &number))
             mask |= 1u << (number >> 8 & 0xFF & 31);
-        else
+        else if (!said.test_and_set())
             ZDRLogErr("Could not deserialize a source locator in %@", locators);
     }
     return mask;

@@ -127,7 +127,11 @@ TEST(ZDRMeshArchive, KeepsTheValuesOfSourcesWithoutTheirOwner)
         EXPECT_TRUE(source && numbersOf(source) == numbers);
     };
 
-    check(read(write({part}))[0], expected);
+    auto alone = write({part});
+    int64_t owner = 0; // other readers look there for the data
+    HBNumberGet(alone.source(0)->get<HBDictionary>("accessor"_hb)->get("sourceID"_hb), &owner);
+    EXPECT_EQ(owner, 1);
+    check(read(alone)[0], expected);
     for (const auto& meshes : {std::vector{part, whole}, std::vector{whole, part}}) {
         auto copies = read(write(meshes));
         check(copies[0], expected);
@@ -151,6 +155,26 @@ TEST(ZDRMeshArchive, StoresShortNumbersAsFloats)
     EXPECT_EQ(coordinates->accessor->baseType, kZDRBaseTypeFloat);
     EXPECT_EQ(numbersOf(coordinates), (Numbers{1, 0, 0, -1, 0, 0}));
     EXPECT_EQ(ZDRMeshGetElementsCount(copy), 2);
+}
+
+// Documents from before there were accessors hold floats, least significant byte first, in the
+// source itself, and that in the mesh.
+TEST(ZDRMeshArchive, ReadsSourcesWithTheirOwnFloats)
+{
+    auto document = write({makeQuad()});
+    auto integer = [](int32_t value) { return HBNumberCreate(value); };
+    float colors[] = {1, 0.5f, 0.25f};
+    auto source = HBMutableDictionaryCreate();
+    source->set("semantic"_hb, "color"_hb);
+    source->set("componentsType"_hb, integer(kHBNumberTypeFloat));
+    source->set("componentsPerValue"_hb, integer(3));
+    source->set("valuesCount"_hb, integer(1));
+    source->set("data"_hb, HBDataCreate(colors, sizeof colors));
+    document.mesh()->get<HBMutableArray>("sources"_hb)->append(source);
+    auto mesh = read(document)[0];
+    auto read = ZDRMeshGetSourceWithSemanticAtIndex(mesh, kZDRMeshSemanticColor, 0);
+    ASSERT_TRUE(read);
+    EXPECT_EQ(numbersOf(read), (Numbers{1, 0.5, 0.25}));
 }
 
 struct HostileMeshCase {

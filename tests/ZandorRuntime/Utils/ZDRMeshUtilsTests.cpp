@@ -89,6 +89,20 @@ TEST(ZDRMeshUtils, TransformsBytesAndPairs)
     }
 }
 
+TEST(ZDRMeshUtils, AppendsTransformedValuesWhereTheyFit)
+{
+    ZDRMatrix4x4 turn;
+    ZDRMatrix4x4MakeRotationZ(&turn, kPi / 2);
+    ZDRMatrix4x4Translate(&turn, {5, 5, 5});
+    auto all =
+        ZDRMeshSourceCreateMutable(nullptr, kZDRMeshSemanticTexTangent, 2, 4, kHBNumberTypeFloat);
+    auto one = makeSource(kZDRMeshSemanticTexTangent, 4, {1, 0, 0, -1});
+    EXPECT_TRUE(ZDRTransformAndAppendMeshSource(all, one, &turn, 1));
+    EXPECT_FALSE(ZDRTransformAndAppendMeshSource(all, one, &turn, 2));
+    EXPECT_EQ(ZDRVertexReader(all).vector4(0), ZDRVector4());
+    EXPECT_TRUE(isNear(ZDRVertexReader(all).vector4(1), ZDRVector4{0, 1, 0, -1}, 1e-6));
+}
+
 TEST(ZDRMeshUtils, FindsTheMiddleAndTheBox)
 {
     ZDRVector3 center, minimum, maximum;
