@@ -5,7 +5,6 @@
 #include "Host/Graphics/HGImageSource.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
-#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
@@ -125,26 +124,8 @@ HBRef<ZDRGeometry> ZDRCreateUnitSphere()
     return nullptr;
 }
 
-// Animations
+// Image filters
 
-constinit HBClass kZDRAnimationManagerContextClass{.name = "ZDRAnimationManager"};
-
-HBRef<ZDRAnimationManager> ZDRAnimationManagerCreate()
-{
-    return nullptr;
-}
-void ZDRAnimationManagerSetSceneID(ZDRAnimationManager*, uint64_t) { }
-void ZDRAnimationManagerSetModelValueStorage(ZDRAnimationManager*, ZDRModelValueStorage*) { }
-void ZDRAnimationManagerAddAnimationForKey(ZDRAnimationManager*, ZDRAnimation*, ZDRModelTarget*,
-    HBObject*, HBString*, ZDRAnimationChannel*)
-{
-}
-void ZDRAnimationManagerAddAnimationGroupForKey(
-    ZDRAnimationManager*, ZDRAnimationGroup*, HBObject*, HBString*)
-{
-}
-void ZDRAnimationManagerRemoveAnimationForKey(ZDRAnimationManager*, HBObject*, HBString*) { }
-void ZDRAnimationManagerRemoveAnimationsForObject(ZDRAnimationManager*, HBObject*) { }
 constinit const ZDRAnimatableParamControllerCallbacks kZDRHFFilterParamControllerCallbacks{};
 
 // Constraints, skins and morphs

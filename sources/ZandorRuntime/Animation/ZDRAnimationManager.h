@@ -2,7 +2,6 @@
 
 #include "Host/Base/HBLock.h"
 #include "Host/Base/HBTable.h"
-#include "ZandorRuntime/Animation/ZDRAnimationEvents.h"
 #include "ZandorRuntime/Animation/ZDRAnimationStack.h"
 
 struct ZDRModelTarget;
@@ -38,7 +37,7 @@ struct ZDRAnimationManager : HBObject {
     uint64_t sceneID = 0; // 0: in no scene, and without a lock to take
     HBRef<ZDRModelValueStorage> modelValueStorage;
     HBTable<ZDRAnimationStackKey, HBRef<ZDRAnimationStack>> stacks;
-    HBTable<const HBObject*, AnimatedObject> animatedObjects;
+    HBTable<HBObject*, AnimatedObject> animatedObjects;
     HBTable<HBRef<ZDRAnimationNode>> groupNodes; // the root of each group
 
     HBMutex eventMutex{"animation events"}; // guards the list of nodes with pending events
@@ -47,9 +46,9 @@ struct ZDRAnimationManager : HBObject {
 
     double sceneTime = 0; // of the last frame
     double systemTime = 0;
-    int32_t systemTimeNodeCount = 0; // in stacks
-    int32_t sceneTimeNodeCount = 0;
+    int32_t sceneTimeNodeCount = 0; // in stacks
     int32_t constantStackCount = 0;
+    uint64_t revision = 0;  // of all animations, in the last frame
     bool immediate = false; // one target is being evaluated between frames
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ZandorRuntime/Animation/ZDRAnimation.h"
+#include "ZandorRuntime/Animation/ZDRAnimationEvents.h"
 
 #include <vector>
 
@@ -33,6 +34,8 @@ enum ZDRAnimationNodeFlag : uint32_t {
     kZDRAnimationNodeCompletionDone = 0x10000,
     kZDRAnimationNodeRemovalDone = 0x20000,
     kZDRAnimationNodePaused = 0x40000,
+    kZDRAnimationNodeOver = 0x80000,            // a frame has found the root of its group finished
+    kZDRAnimationNodeSceneTimeBased = 0x100000, // when it was put into its stack
 };
 
 // One playing instance of an animation. That of a group has the nodes of its members below it.
@@ -44,7 +47,14 @@ struct ZDRAnimationNode : HBObject {
         uint32_t step = 0;
         HBRef<ZDRValue> accumulated; // `step` times the next one
         HBRef<ZDRValue> cycleDelta;
-        HBRef<ZDRValue> scratch;
+    };
+
+    // Up to where events have been fired.
+    struct EventPosition {
+        double clock = -kZDRForever;
+        double evaluationTime = -1;
+        bool reverse = false;
+        bool isPlaying = false; // past its end they have all been fired
     };
 
     uint32_t flags = 0;
@@ -54,13 +64,16 @@ struct ZDRAnimationNode : HBObject {
     double lastTime = kZDRForever;     // for which the next two and the cached flags hold
     double contentTime = 0;            // in the cycle, in seconds
     double progress = 0;               // of all cycles; 1 and more: finished
+    uint64_t revision = 0;             // of all animations at that time
     double currentEvaluationTime = -1; // in the cycle, from 0 to 1
     double weight = 0;
     double transactionStartTime;
+    EventPosition eventPosition;
     std::unique_ptr<Repeat> repeat; // cumulative animations only
 
-    ZDRAnimationStack* stack = nullptr; // neither it nor the parent is retained
+    ZDRAnimationStack* stack = nullptr; // neither it nor the next two are retained
     ZDRAnimationNode* parent = nullptr;
+    HBObject* object = nullptr; // to which it was added under the key
     std::vector<HBRef<ZDRAnimationNode>> children;
     HBRef<HBString> key;
     HBRef<ZDRAnimationChannel> channel;
@@ -70,6 +83,11 @@ struct ZDRAnimationNode : HBObject {
 protected:
     ZDRAnimationNode();
 };
+
+inline void ZDRAnimationNodeSetFlag(ZDRAnimationNode* node, ZDRAnimationNodeFlag flag, bool on)
+{
+    node->flags = on ? node->flags | flag : node->flags & ~flag;
+}
 
 uint32_t ZDRAnimationNodeGetTypeID();
 HBRef<ZDRAnimationNode> ZDRAnimationNodeCreate();
@@ -98,11 +116,19 @@ ZDRAnimationNode* ZDRAnimationNodeGetParent(const ZDRAnimationNode* node);
 int64_t ZDRAnimationNodeGetChildCount(const ZDRAnimationNode* node);
 ZDRAnimationNode* ZDRAnimationNodeGetChildAtIndex(const ZDRAnimationNode* node, int64_t index);
 
+// Gives the node and those around it their start times, once.
+void ZDRAnimationNodeStart(ZDRAnimationNode* node);
+
 // The place in the cycle, in seconds, at a time of the node's clock. The outputs may be null.
 double ZDRAnimationNodeGetContentTimeForTime(
     ZDRAnimationNode* node, bool* reverse, bool* finished, bool* active, double time);
 double ZDRAnimationNodeGetWeightAtTime(ZDRAnimationNode* node, double time); // with its fades
 void ZDRAnimationNodeSetRepeatStep(ZDRAnimationNode* node, uint32_t step);
+
+// Takes the node to a time of its clock and adds the events that it passes. True when it has
+// finished.
+bool ZDRAnimationNodeMoveToTime(
+    ZDRAnimationNode* node, double time, std::vector<ZDRDueAnimationEvent>* due);
 
 // Make the nodes and put them into the stacks of their targets.
 HBRef<ZDRAnimationNode> ZDRAnimationNodeCreateWithAnimationAndAddToAnimationManager(

@@ -2,6 +2,7 @@
 
 #include "ZandorRuntime/Animation/ZDRAnimationNode.h"
 #include "ZandorRuntime/Animation/ZDRKeyframes.h"
+#include "ZandorRuntime/Model/ZDRModelTarget.h"
 
 struct ZDRModelValueStorageItem;
 
@@ -11,16 +12,18 @@ extern HBPool kZDRAnimationStackPool;
 // All that a frame needs while one keyframed animation plays alone: forwards, at full weight, in no
 // group, without events, pause, fades or accumulation. It is copied from the node, its animation
 // and its controller, since walking through them takes longer than evaluating the keys.
-//
-// It holds while `revision` is that of all animations and the keys are not outdated, for times of
-// the clock from `startTime` until the last cycle ends.
 struct ZDRAnimationRun {
     HBRef<ZDRKeyframes> keys; // null: the nodes are walked
     double startTime = 0;
     double cyclesPerSecond = 0;
     double cycleCount = 0;
     HBRef<ZDRTimingFunction> timingFunction;
-    uint64_t revision = 0;
+
+    // The last frame: its time, the place in the cycle, and the key at or before it.
+    double clock = 0;
+    double evaluationTime = 0;
+    int64_t key = 0;
+    const uint8_t* keyBytes = nullptr;
 };
 
 // All nodes that animate one value, evaluated from the bottom up. The record of a frame: what it
@@ -31,16 +34,20 @@ struct alignas(64) ZDRAnimationStack : HBObject {
 
     ZDRAnimationRun run;
 
-    HBObject* object = nullptr; // these four repeat the target
+    // The target, as it is written.
+    HBObject* object = nullptr;
     void* address = nullptr;
-    ZDRBaseType baseType = kZDRBaseTypeNone;
-    ZDRTypeSemantic typeSemantic = kZDRTypeSemanticPlain;
-    bool sceneTimeBased = false;                    // the clock of the run
-    bool constant = false;                          // nothing in it changes with time any more
+    void (*setValue)(HBObject*, void* address, const void* bytes, int64_t length) = nullptr;
     ZDRModelValueStorageItem* modelValue = nullptr; // the storage owns it
-    std::vector<HBRef<ZDRAnimationNode>> nodes;     // bottom, the first one added, to top
+    uint32_t valueLength = 0;
+
+    bool sceneTimeBased = false;                // the clock of the run
+    bool constant = false;                      // nothing in it changes with time any more
+    bool isShowing = false;                     // the object holds a result, not its model value
+    std::vector<HBRef<ZDRAnimationNode>> nodes; // bottom, the first one added, to top
     HBRef<ZDRModelTarget> target;
 };
+static_assert(sizeof(ZDRAnimationStack) == 192); // frames read the first two thirds
 
 uint32_t ZDRAnimationStackGetTypeID();
 HBRef<ZDRAnimationStack> ZDRAnimationStackCreate();
@@ -58,6 +65,9 @@ HBRef<HBArray> ZDRAnimationStackCopyAnimations(const ZDRAnimationStack* stack); 
 void ZDRAnimationStackAppendAnimationNode(
     ZDRAnimationStack* stack, ZDRAnimationNode* node, ZDRAnimationManager* manager);
 void ZDRAnimationStackRemoveAnimationAtIndex(ZDRAnimationStack* stack, int64_t index);
+
+// Brings the node up to the last frame. It comes before every change of what the run depends on.
+void ZDRAnimationStackEndRun(ZDRAnimationStack* stack);
 
 // Keeps the manager's count of constant stacks in step.
 void ZDRAnimationStackSetConstant(

@@ -150,13 +150,21 @@ static int64_t findKey(const ZDRKeyframes* keys, double time)
     return index;
 }
 
-bool ZDRKeyframesEvaluate(
-    const ZDRKeyframes* keys, bool reverse, bool additive, void* destination, double time)
+static bool isBetween(const ZDRKeyframes* keys, int64_t index, double time)
+{
+    const double* times = keys->times() + index;
+    return index + 1 < keys->count && times[0] <= time && time < times[1];
+}
+
+bool ZDRKeyframesEvaluate(const ZDRKeyframes* keys, bool reverse, bool additive, void* destination,
+    double time, int64_t* lastKey)
 {
     if (!keys->count || !keys->interpolator)
         return false;
     const ZDRKeyframes::Layout& layout = keys->layout;
-    int64_t index = findKey(keys, time);
+    int64_t index = lastKey && isBetween(keys, *lastKey, time) ? *lastKey : findKey(keys, time);
+    if (lastKey)
+        *lastKey = index;
     const uint8_t* key = keys->key(index);
     const uint8_t* from = key + layout.value;
     const uint8_t* to = index + 1 < keys->count ? from + layout.size : nullptr;

@@ -43,6 +43,7 @@ bool ZDRKeyframeSourcesAreConsistent(const ZDRKeyframeSources& sources);
 // Without keys when they are not.
 HBRef<ZDRKeyframes> ZDRKeyframesCreate(const ZDRKeyframeSources& sources);
 
-// In the time of the keys. False, with nothing written, when there is no value.
-bool ZDRKeyframesEvaluate(
-    const ZDRKeyframes* keys, bool reverse, bool additive, void* destination, double time);
+// In the time of the keys. False, with nothing written, when there is no value. Whoever asks for
+// one time after the other keeps the index of the key between the calls, from 0 on.
+bool ZDRKeyframesEvaluate(const ZDRKeyframes* keys, bool reverse, bool additive, void* destination,
+    double time, int64_t* lastKey = nullptr);

@@ -410,10 +410,10 @@ void ZDREntityRemoveAllAnimations(ZDREntity* entity)
 
 void ZDREntityAddAnimationsIntoScene(ZDREntity* entity, ZDRScene* scene)
 {
-    HBMutableDictionary* animations = ZDREntityGetAnimations(entity);
-    if (!animations)
+    if (!ZDREntityGetAnimations(entity))
         return;
-    for (auto [key, value] : *HBDictionaryCreateCopy(animations)) {
+    auto animations = HBDictionaryCreateCopy(ZDREntityGetAnimations(entity));
+    for (auto [key, value] : *animations) {
         auto channel = static_cast<ZDRAnimationChannel*>(value);
         startChannel(entity, scene, channel, static_cast<HBString*>(key));
         ZDRAnimationChannelMakeRelative(channel);

@@ -17,20 +17,23 @@ struct ZDRCommand {
     bool isCommitMarker = false;
 };
 
-// Commands in the order in which they were posted, in blocks of 100.
+// Commands in the order in which they were posted.
 struct ZDRCommandQueue : HBObject {
     static constexpr HBClass& kClass = kZDRCommandQueueContextClass;
 
     struct Block {
-        std::unique_ptr<Block> next;
-        uint32_t begin = 0, end = 0; // of the commands that are left
         ZDRCommand commands[100];
+        uint32_t count = 0;
     };
-
-    std::unique_ptr<Block> first;
-    Block* last = nullptr;
+    std::vector<std::unique_ptr<Block>> blocks; // none is empty
 };
 
 // The queue of all threads. Whoever uses it holds its mutex.
 ZDRCommandQueue* ZDRCommandQueueGetSharedInstance();
+HBRef<ZDRCommandQueue> ZDRCommandQueueCreate();
+
 ZDRCommand* ZDRCommandQueueAppendNewCommand(ZDRCommandQueue* queue);
+const ZDRCommand* ZDRCommandQueueGetFirstCommand(const ZDRCommandQueue* queue); // null when empty
+// Moves the commands from this one on to the front of another queue.
+void ZDRCommandQueueGiveBack(
+    ZDRCommandQueue* queue, size_t block, uint32_t command, ZDRCommandQueue* destination);

@@ -22,18 +22,23 @@ using ZDRCommandApplyFunction = bool (*)(
 struct ZDRTransaction : HBObject {
     static constexpr HBClass& kClass = kZDRTransactionContextClass;
 
-    HBRef<HBMutableDictionary> values; // of the public layer
+    bool isImplicit = false;
+    std::atomic<bool> isCommitted = false;
+
+    // Settings. Only the transaction's own thread changes them, while others may apply its
+    // commands.
     HBRef<ZDRTimingFunction> timingFunction;
     double duration = 0;
-    uint32_t pendingAnimationCount = 0;
-    bool isFlushed = false;
-    bool isImplicit = false;
-    bool isCommitted = false;
     bool disablesActions = false;
     bool isImmediate = false;
+    HBRef<HBMutableDictionary> values; // of the public layer
+
+    // What it still waits for.
+    bool isFlushed = false;
+    uint32_t pendingAnimationCount = 0;
     std::vector<HBRef<ZDRTransaction>> children; // begun inside it and not complete yet
     HBRef<ZDRTransaction> parent;
-    HBRef<HBCallable> completionBlock; // void()
+    HBRef<HBCallable> completionBlock; // void(), until it is called
 };
 
 // The calling thread's innermost transaction, and the number of explicit ones.
@@ -73,8 +78,11 @@ void ZDRTransactionLock();
 void ZDRTransactionUnlock();
 bool ZDRTransactionIsLocked();
 
-// For animations. Those that start together share the time of the flush.
-double ZDRTransactionGetAtomicTime();
+// For animations.
+
+double ZDRTransactionGetAtomicTime(); // of the last flush, on any thread
+// When an animation starts that is added now. Those of one flush start together.
+double ZDRTransactionGetAnimationStartTime();
 // Of the transaction that this thread is applying: 0 and null outside a flush.
 double ZDRTransactionGetCurrentlyCommittedDuration();
 HBRef<ZDRTimingFunction> ZDRTransactionGetCurrentlyCommittedTimingFunction();

@@ -1,0 +1,428 @@
+#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+
+#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
+#include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
+#include "ZandorRuntime/Animation/ZDRAnimationManagerInternal.h"
+#include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
+#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
+#include "ZandorRuntime/Transactions/ZDRTransaction.h"
+
+#include <algorithm>
+
+static void callCompletion(ZDRAnimationNode* node)
+{
+    if (node->completionCallback)
+        node->completionCallback(node);
+}
+
+// A transaction must not wait for ever because its scene has gone.
+static void finalize(HBObject* object)
+{
+    auto manager = static_cast<ZDRAnimationManager*>(object);
+    for (auto [key, stack] : manager->stacks) {
+        for (ZDRAnimationNode* node : stack->nodes)
+            callCompletion(node);
+    }
+    for (auto [node, nothing] : manager->groupNodes)
+        callCompletion(node);
+}
+
+// It has no place of its own in archives: the library gets its animations.
+static bool initWithPropertyList(HBObject*, HBObject*, HBDictionary*, HBRef<HBError>*)
+{
+    return true;
+}
+
+static HBRef<HBObject> copyPropertyList(HBObject*, ZDRLibrary*, HBDictionary*, HBRef<HBError>*)
+{
+    return nullptr;
+}
+
+static constexpr ZDRProtocolWords protocols{
+    .initWithPropertyList = initWithPropertyList,
+    .copyPropertyList = copyPropertyList,
+    .finalizeDeserialization = ZDRAnimationFinalizeDeserialization,
+    .fillLibraryForSerialization = ZDRAnimationManagerFillLibraryForSerialization,
+};
+
+constinit HBClass kZDRAnimationManagerContextClass{
+    .name = "ZDRAnimationManager", .finalize = finalize, .protocols = &protocols};
+
+uint32_t ZDRAnimationManagerGetTypeID()
+{
+    return ZDRTypeRegister(kZDRAnimationManagerContextClass);
+}
+
+HBRef<ZDRAnimationManager> ZDRAnimationManagerCreate()
+{
+    return HBCreate<ZDRAnimationManager>();
+}
+
+void ZDRAnimationManagerSetSceneID(ZDRAnimationManager* manager, uint64_t sceneID)
+{
+    manager->sceneID = sceneID;
+}
+
+ZDRModelValueStorage* ZDRAnimationManagerGetModelValueStorage(const ZDRAnimationManager* manager)
+{
+    return manager->modelValueStorage;
+}
+
+void ZDRAnimationManagerSetModelValueStorage(
+    ZDRAnimationManager* manager, ZDRModelValueStorage* storage)
+{
+    HBRef<ZDRModelValueStorage> old = std::exchange(manager->modelValueStorage, storage);
+    for (auto [key, stack] : manager->stacks) {
+        ZDRModelValueStorageUpdatePresentationValueFromModelValue(old, stack->modelValue);
+        ZDRModelValueStorageReleaseModelValue(old, stack->modelValue);
+        stack->modelValue = ZDRModelValueStorageAddAndRetainModelValue(storage, stack->target);
+    }
+}
+
+// Stacks
+
+static ZDRAnimationStackKey keyOf(const ZDRModelTarget* target)
+{
+    return {target->targetAddress, target->baseType};
+}
+
+static ZDRAnimationStack* makeStack(ZDRAnimationManager* manager, ZDRModelTarget* target)
+{
+    HBRef<ZDRAnimationStack>& stack = manager->stacks[keyOf(target)];
+    if (!stack) {
+        if (!manager->modelValueStorage)
+            manager->modelValueStorage = ZDRModelValueStorageCreate();
+        stack = ZDRAnimationStackCreate();
+        ZDRAnimationStackSetTarget(stack, target);
+        stack->modelValue =
+            ZDRModelValueStorageAddAndRetainModelValue(manager->modelValueStorage, target);
+    }
+    return stack;
+}
+
+static void removeStack(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
+{
+    // An animation that is over has given the value back, and another one may drive a part of it.
+    ZDRModelValueStorage* storage = manager->modelValueStorage;
+    if (stack->isShowing)
+        ZDRModelValueStorageUpdatePresentationValueFromModelValue(storage, stack->modelValue);
+    ZDRModelValueStorageReleaseModelValue(storage, stack->modelValue);
+    ZDRAnimationStackSetConstant(stack, false, manager);
+    manager->stacks.remove(keyOf(stack->target));
+}
+
+// What a cycle adds to the next one: its end value, without the value that it starts from.
+static HBRef<ZDRValue> createCycleDelta(ZDRAnimation* animation, const ZDRModelTarget* target)
+{
+    ZDRValueBytes value{};
+    auto simple = HBCast<ZDRSimpleAnimation>(animation);
+    bool addsToCurrent = ZDRAnimationGetAdditive(animation) || (simple && simple->fromIsCurrent);
+    int64_t length = ZDRSizeOfBaseType(target->baseType);
+    if (!addsToCurrent)
+        ZDRGetValue(target->target, target->targetAddress, value.bytes, length);
+    else if (target->baseType == kZDRBaseTypeMatrix4x4)
+        std::memcpy(value.bytes, &kZDRMatrix4x4Identity, sizeof value.bytes);
+    ZDRAnimationEvaluate(animation, false, value.bytes, 1);
+    auto delta = ZDRValueCreate(target->baseType, 1);
+    ZDRValueInitFrom(delta, value.bytes);
+    return delta;
+}
+
+static void addToStack(ZDRAnimationManager* manager, ZDRAnimationNode* node, ZDRModelTarget* target)
+{
+    ZDRAnimation* animation = node->animation;
+    bool hasValue = target && target->targetAddress && target->baseType != kZDRBaseTypeNone;
+    if (!hasValue || !ZDRAnimationSetup(animation, manager, target)) {
+        ZDRLogWarn("fail to setup the animation - won't be added to the animation stack");
+        return;
+    }
+    animation->hasPlayed = true;
+    if (ZDRAnimationGetCumulative(animation) && animation->repeatCount > 1) {
+        node->repeat = std::make_unique<ZDRAnimationNode::Repeat>();
+        node->repeat->cycleDelta = createCycleDelta(animation, target);
+    }
+    if (ZDRAnimationGetIsSceneTimeBased(animation)) {
+        node->flags |= kZDRAnimationNodeSceneTimeBased;
+        manager->sceneTimeNodeCount++;
+    }
+    ZDRAnimationStackAppendAnimationNode(makeStack(manager, target), node, manager);
+}
+
+void ZDRAnimationManagerTakeNodeOut(ZDRAnimationManager* manager, ZDRAnimationNode* node)
+{
+    ZDRAnimationManagerForgetNode(manager, node);
+    if (HBRef<ZDRAnimationStack> stack = node->stack) {
+        manager->sceneTimeNodeCount -= node->flags & kZDRAnimationNodeSceneTimeBased ? 1 : 0;
+        ZDRAnimationStackRemoveAnimationAtIndex(
+            stack, ZDRAnimationStackGetIndexOfAnimationNode(stack, node));
+        if (ZDRAnimationStackIsEmpty(stack))
+            removeStack(manager, stack);
+    }
+    if (!node->parent)
+        manager->groupNodes.remove(node);
+}
+
+// Nodes
+
+HBRef<ZDRAnimationNode> ZDRAnimationNodeCreateWithAnimationAndAddToAnimationManager(
+    ZDRAnimationManager* manager, ZDRAnimation* animation, ZDRModelTarget* target, HBString* key)
+{
+    auto node = ZDRAnimationNodeCreate();
+    node->animation = animation;
+    node->key = key;
+    addToStack(manager, node, target);
+    return node;
+}
+
+static HBRef<ZDRModelTarget> findTarget(ZDRAnimationChannel* channel, HBObject* object)
+{
+    if (channel->target || !channel->targetPath)
+        return channel->target;
+    auto root = channel->hasTargetRoot ? ZDRAnimationChannelGetTargetRoot(channel)
+                                       : HBRef<HBObject>(object);
+    ZDRModelInfo place =
+        ZDRHBTypeGetModelInfoAtSplittedPath(root, channel->targetPath, nullptr, true);
+    return place.address ? ZDRModelTargetCreateWithModelDescription(&place) : nullptr;
+}
+
+// The members follow the clock of the outermost group.
+static HBRef<ZDRAnimationNode> createGroupNode(ZDRAnimationManager* manager,
+    ZDRAnimationGroup* group, HBObject* object, HBString* key, bool sceneTimeBased)
+{
+    auto node = ZDRAnimationNodeCreate();
+    node->animation = group;
+    node->key = key;
+    group->hasPlayed = true;
+    for (HBObject* member : *group->channels) {
+        auto channel = static_cast<ZDRAnimationChannel*>(member);
+        if (!channel->animation)
+            continue;
+        ZDRAnimationSetIsSceneTimeBased(channel->animation, sceneTimeBased);
+        auto child = ZDRAnimationNodeCreate();
+        child->animation = channel->animation;
+        ZDRAnimationNodeAddChild(node, child);
+        if (auto target = findTarget(channel, object))
+            addToStack(manager, child, target);
+    }
+    for (HBObject* subGroup : *group->subGroups) {
+        ZDRAnimationNodeAddChild(node,
+            createGroupNode(
+                manager, static_cast<ZDRAnimationGroup*>(subGroup), object, nullptr, sceneTimeBased)
+                .get());
+    }
+    return node;
+}
+
+HBRef<ZDRAnimationNode> ZDRAnimationNodeCreateWithAnimationGroupAndAddToAnimationManager(
+    ZDRAnimationManager* manager, ZDRAnimationGroup* group, HBObject* object, HBString* key)
+{
+    return createGroupNode(manager, group, object, key, ZDRAnimationGetIsSceneTimeBased(group));
+}
+
+// Whether it drives something: only then do frames go on until it ends.
+static bool isInStack(const ZDRAnimationNode* node)
+{
+    return node->stack
+        || std::any_of(node->children.begin(), node->children.end(),
+            [](const ZDRAnimationNode* child) { return isInStack(child); });
+}
+
+// Adding
+
+static void enterNode(
+    ZDRAnimationManager* manager, ZDRAnimationNode* node, HBObject* object, HBString* key)
+{
+    ZDRAnimationNodeStart(node);
+    node->object = object;
+    ZDRAnimationManager::AnimatedObject& animated = manager->animatedObjects[object];
+    auto scene = HBCast<ZDRScene>(object);
+    if (!scene || ZDRGetSceneID(scene) != manager->sceneID)
+        animated.object = object;
+    animated.nodes.set(key, node);
+    if (!ZDRAnimationGetIsSceneTimeBased(node->animation) && isInStack(node))
+        ZDRTransactionAddAnimationNode(node);
+}
+
+void ZDRAnimationManagerAddAnimationForKey(ZDRAnimationManager* manager, ZDRAnimation* animation,
+    ZDRModelTarget* target, HBObject* object, HBString* key, ZDRAnimationChannel* channel)
+{
+    HBRef<ZDRAnimation> kept = animation; // the key may be what holds it
+    HBRef<ZDRAnimationChannel> keptChannel = channel;
+    ZDRAnimationManagerRemoveAnimationForKey(manager, object, key);
+    auto node = ZDRAnimationNodeCreateWithAnimationAndAddToAnimationManager(
+        manager, animation, target, key);
+    node->channel = std::move(keptChannel);
+    enterNode(manager, node, object, key);
+}
+
+void ZDRAnimationManagerAddAnimationGroupForKey(
+    ZDRAnimationManager* manager, ZDRAnimationGroup* group, HBObject* object, HBString* key)
+{
+    HBRef<ZDRAnimationGroup> kept = group;
+    ZDRAnimationManagerRemoveAnimationForKey(manager, object, key);
+    auto node = ZDRAnimationNodeCreateWithAnimationGroupAndAddToAnimationManager(
+        manager, group, object, key);
+    manager->groupNodes.set(node);
+    enterNode(manager, node, object, key);
+}
+
+// Removing
+
+static ZDRAnimationNode* findNode(
+    const ZDRAnimationManager* manager, HBObject* object, const HBString* key)
+{
+    auto animated = manager->animatedObjects.find(object);
+    auto node = animated ? animated->nodes.find(key) : nullptr;
+    return node ? node->get() : nullptr;
+}
+
+void ZDRAnimationManagerForgetNode(ZDRAnimationManager* manager, ZDRAnimationNode* node)
+{
+    if (!node->object || findNode(manager, node->object, node->key) != node)
+        return;
+    HBRef<ZDRAnimationNode> kept = node;
+    auto& nodes = manager->animatedObjects.find(node->object)->nodes;
+    nodes.remove(node->key);
+    if (nodes.empty())
+        manager->animatedObjects.remove(node->object);
+}
+
+void ZDRAnimationManagerRemoveAnimationForKey(
+    ZDRAnimationManager* manager, HBObject* object, HBString* key)
+{
+    HBRef<ZDRAnimationNode> node = findNode(manager, object, key);
+    if (!node)
+        return;
+    ZDRAnimationManagerForgetNode(manager, node);
+    ZDRAnimationManagerRemoveAnimationNode(manager, node);
+}
+
+void ZDRAnimationManagerExecRemoveAnimation(
+    ZDRAnimationManager* manager, HBObject* object, HBString* key)
+{
+    ZDRAnimationManagerRemoveAnimationForKey(manager, object, key);
+}
+
+void ZDRAnimationManagerRemoveAnimationsForObject(ZDRAnimationManager* manager, HBObject* object)
+{
+    auto animated = manager->animatedObjects.find(object);
+    if (!animated)
+        return;
+    ZDRAnimationManager::AnimatedObject removed = std::move(*animated);
+    manager->animatedObjects.remove(object);
+    for (auto [key, node] : removed.nodes)
+        ZDRAnimationManagerRemoveAnimationNode(manager, node);
+}
+
+// Pausing
+
+void ZDRAnimationManagerPauseAnimationForKey(
+    ZDRAnimationManager* manager, HBObject* object, HBString* key, bool paused)
+{
+    ZDRAnimationNode* node = findNode(manager, object, key);
+    if (!node)
+        return;
+    if (!paused && node->stack)
+        ZDRAnimationStackSetConstant(node->stack, false, manager);
+    ZDRAnimationManagerPauseAnimationNode(manager, node, paused);
+}
+
+void ZDRAnimationManagerPauseAnimationNode(
+    ZDRAnimationManager* manager, ZDRAnimationNode* node, bool paused)
+{
+    if (ZDRAnimationNodeGetPaused(node) == paused)
+        return;
+    ZDRAnimationNodeSetPaused(node, paused);
+    double clock =
+        ZDRAnimationGetIsSceneTimeBased(node->animation) ? manager->sceneTime : manager->systemTime;
+    if (paused)
+        ZDRAnimationNodeSetPauseTime(node, clock);
+    else
+        ZDRAnimationNodeSetStartTime(node, node->startTime + clock - node->pauseTime);
+}
+
+bool ZDRAnimationManagerGetAnimationForKeyIsPaused(
+    const ZDRAnimationManager* manager, HBObject* object, HBString* key)
+{
+    const ZDRAnimationNode* node = findNode(manager, object, key);
+    return node && ZDRAnimationNodeGetPaused(node);
+}
+
+// Queries
+
+ZDRAnimation* ZDRAnimationManagerGetAnimationForKey(
+    const ZDRAnimationManager* manager, HBObject* object, HBString* key)
+{
+    const ZDRAnimationNode* node = findNode(manager, object, key);
+    return node ? node->animation.get() : nullptr;
+}
+
+const ZDRAnimationManager::Nodes* ZDRAnimationManagerGetAnimationsForObject(
+    const ZDRAnimationManager* manager, HBObject* object)
+{
+    auto animated = manager->animatedObjects.find(object);
+    return animated ? &animated->nodes : nullptr;
+}
+
+ZDRAnimationStack* ZDRAnimationManagerGetStackWithTarget(
+    const ZDRAnimationManager* manager, const ZDRModelTarget* target)
+{
+    auto stack = manager->stacks.find(keyOf(target));
+    return stack ? stack->get() : nullptr;
+}
+
+int64_t ZDRAnimationManagerGetCountOfAnimationsWithTarget(
+    const ZDRAnimationManager* manager, const ZDRModelTarget* target)
+{
+    const ZDRAnimationStack* stack = ZDRAnimationManagerGetStackWithTarget(manager, target);
+    return stack ? ZDRAnimationStackGetAnimationCount(stack) : 0;
+}
+
+bool ZDRAnimationManagerGetSceneTimeRange(
+    const ZDRAnimationManager* manager, double* start, double* end)
+{
+    bool found = false;
+    double first = kZDRForever, last = -kZDRForever;
+    for (auto [key, stack] : manager->stacks) {
+        double stackStart, stackEnd;
+        if (!ZDRAnimationStackGetSceneTimeRange(stack, &stackStart, &stackEnd))
+            continue;
+        found = true;
+        first = std::min(first, stackStart);
+        last = std::max(last, stackEnd);
+    }
+    if (found && start)
+        *start = first;
+    if (found && end)
+        *end = last;
+    return found;
+}
+
+bool ZDRAnimationManagerIsEmpty(const ZDRAnimationManager* manager)
+{
+    return manager->stacks.empty();
+}
+
+bool ZDRAnimationManagerContainsSceneTimeBasedAnimation(const ZDRAnimationManager* manager)
+{
+    return manager->sceneTimeNodeCount > 0;
+}
+
+double ZDRAnimationManagerGetSceneTime(const ZDRAnimationManager* manager)
+{
+    return manager->sceneTime;
+}
+
+double ZDRAnimationManagerGetSystemTime(const ZDRAnimationManager* manager)
+{
+    return manager->systemTime;
+}
+
+void ZDRAnimationManagerSetSystemTime(ZDRAnimationManager* manager, double seconds)
+{
+    manager->systemTime = seconds;
+}

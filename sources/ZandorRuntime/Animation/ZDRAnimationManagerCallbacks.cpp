@@ -1,0 +1,166 @@
+#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
+#include "ZandorRuntime/Animation/ZDRAnimationManagerInternal.h"
+#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
+
+void ZDRAnimationManagerQueueNode(
+    ZDRAnimationManager* manager, ZDRAnimationNode* node, uint32_t pendingEvents)
+{
+    node->flags |= pendingEvents;
+    std::lock_guard lock(manager->eventMutex);
+    manager->pendingNodes.push_back(node);
+}
+
+void ZDRAnimationManagerCompleteNode(ZDRAnimationManager* manager, ZDRAnimationNode* node)
+{
+    if (node->flags & kZDRAnimationNodeCompleted)
+        return;
+    node->flags |= kZDRAnimationNodeCompleted;
+    ZDRAnimationManagerQueueNode(
+        manager, node, kZDRAnimationNodeDidStopPending | kZDRAnimationNodeCompletionPending);
+}
+
+void ZDRAnimationManagerRemoveAnimationNode(ZDRAnimationManager* manager, ZDRAnimationNode* node)
+{
+    if (node->stack)
+        ZDRAnimationStackEndRun(node->stack);
+    ZDRAnimationManagerCompleteNode(manager, node);
+    ZDRAnimationManagerQueueNode(manager, node, kZDRAnimationNodeRemovalPending);
+    node->flags |= kZDRAnimationNodeRemoved;
+    for (ZDRAnimationNode* child : node->children)
+        ZDRAnimationManagerRemoveAnimationNode(manager, child);
+}
+
+// Until the next call it stays on screen.
+static void queueRemoval(ZDRAnimationManager* manager, ZDRAnimationNode* node)
+{
+    ZDRAnimationManagerQueueNode(manager, node, kZDRAnimationNodeRemovalPending);
+    for (ZDRAnimationNode* child : node->children)
+        queueRemoval(manager, child);
+}
+
+namespace {
+
+// The lock of the manager's scene, if it is in one.
+class SceneLock {
+public:
+    explicit SceneLock(uint64_t sceneID)
+        : scene(ZDRSceneGetSceneWithSceneID(sceneID))
+    {
+        if (scene)
+            ZDRSceneLock(scene);
+    }
+    ~SceneLock()
+    {
+        if (scene)
+            ZDRSceneUnlock(scene);
+    }
+    template <class Callback> void callWithout(Callback&& callback)
+    {
+        if (scene)
+            ZDRSceneUnlock(scene);
+        callback();
+        if (scene)
+            ZDRSceneLock(scene);
+    }
+
+private:
+    HBRef<ZDRScene> scene;
+};
+
+// Calls the events of one node.
+struct EventCalls {
+    ZDRAnimationManager* manager;
+    ZDRAnimationNode* node;
+    SceneLock& lock;
+
+    void call();
+
+private:
+    // Once, whoever comes first.
+    bool take(ZDRAnimationNodeFlag pending, ZDRAnimationNodeFlag done)
+    {
+        if (!(node->flags & pending) || node->flags & done)
+            return false;
+        node->flags |= done;
+        return true;
+    }
+    void commit();
+    bool stop();
+    bool removesItself() const;
+};
+
+} // namespace
+
+// Makes the last value the model value. One that was taken away before its end has none.
+void EventCalls::commit()
+{
+    const ZDRAnimation* animation = node->animation;
+    static constexpr uint32_t kStates = kZDRAnimationNodeReachedEnd | kZDRAnimationNodeRemoved;
+    if (node->stack && ZDRAnimationGetCommitWhenDone(animation) && !animation->clientAnimation
+        && (node->flags & kStates) == kZDRAnimationNodeReachedEnd) {
+        ZDRModelValueStorageUpdateModelValueFromPresentationValue(
+            manager->modelValueStorage, node->stack->modelValue);
+    }
+}
+
+// Members of a group may play again: they go with it.
+bool EventCalls::removesItself() const
+{
+    return ZDRAnimationGetRemoveOnCompletion(node->animation) && !node->parent
+        && !(node->flags & kZDRAnimationNodeRemoved);
+}
+
+// False when the node stays in its stack until the next call.
+bool EventCalls::stop()
+{
+    HBRef<ZDRAnimation> animation = node->animation;
+    if (auto didStop = animation->callbacks.didStop) { // removes the animation itself
+        bool finished = node->flags & kZDRAnimationNodeReachedEnd;
+        lock.callWithout([&] { didStop(animation, finished, manager, node->key); });
+        return true;
+    }
+    if (!removesItself())
+        return true;
+    if (ZDRAnimationGetIsImplicit(animation) || !ZDRAnimationGetOwner(animation)) {
+        queueRemoval(manager, node);
+        return false;
+    }
+    ZDRAnimationManagerForgetNode(manager, node);
+    ZDRAnimationManagerRemoveAnimationNode(manager, node);
+    return true;
+}
+
+void EventCalls::call()
+{
+    if (take(kZDRAnimationNodeDidStartPending, kZDRAnimationNodeDidStartDone)) {
+        HBRef<ZDRAnimation> animation = node->animation;
+        if (auto didStart = animation->callbacks.didStart)
+            lock.callWithout([&] { didStart(animation); });
+    }
+    if (take(kZDRAnimationNodeCompletionPending, kZDRAnimationNodeCompletionDone)) {
+        if (node->completionCallback)
+            node->completionCallback(node);
+        commit();
+    }
+    if (take(kZDRAnimationNodeDidStopPending, kZDRAnimationNodeDidStopDone) && !stop())
+        return;
+    if (take(kZDRAnimationNodeRemovalPending, kZDRAnimationNodeRemovalDone))
+        ZDRAnimationManagerTakeNodeOut(manager, node);
+}
+
+void ZDRAnimationManagerTriggerCallbacks(ZDRAnimationManager* manager)
+{
+    HBRef<ZDRAnimationManager> kept = manager;
+    std::vector<HBRef<ZDRAnimationNode>> nodes; // released without the lock
+    {
+        std::lock_guard lock(manager->eventMutex);
+        nodes.swap(manager->pendingNodes);
+    }
+    if (nodes.empty())
+        return;
+    SceneLock lock(manager->sceneID);
+    for (ZDRAnimationNode* node : nodes)
+        EventCalls{manager, node, lock}.call();
+}

@@ -1,0 +1,294 @@
+#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
+#include "ZandorRuntime/Animation/ZDRAnimationManagerInternal.h"
+#include "ZandorRuntime/Animation/ZDRKeyframeController.h"
+#include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
+#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
+
+#include <cmath>
+#include <limits>
+
+// Time
+
+static double clockOf(const ZDRAnimationManager* manager, const ZDRAnimation* animation)
+{
+    return ZDRAnimationGetIsSceneTimeBased(animation) ? manager->sceneTime : manager->systemTime;
+}
+
+static bool isGroupFinished(const ZDRAnimationNode* member)
+{
+    while (member->parent)
+        member = member->parent;
+    return member->flags & kZDRAnimationNodeCachedFinished;
+}
+
+// What callers of the animation hear of a frame.
+static void tellOfFrame(ZDRAnimationManager* manager, ZDRAnimationNode* node, bool finished)
+{
+    bool isFirst = !(node->flags & kZDRAnimationNodeSeen);
+    node->flags |= kZDRAnimationNodeSeen;
+    if (isFirst && node->animation->callbacks.didStart)
+        ZDRAnimationManagerQueueNode(manager, node, kZDRAnimationNodeDidStartPending);
+    if (finished && !ZDRAnimationGetIsSceneTimeBased(node->animation)) {
+        node->flags |= kZDRAnimationNodeReachedEnd;
+        ZDRAnimationManagerCompleteNode(manager, node);
+    }
+}
+
+// True while it changes with the system's time. The frame after the end counts: only that one shows
+// the value without the animation. Members of a group may play again until the group ends.
+static bool updateTime(ZDRAnimationManager* manager, ZDRAnimationNode* node)
+{
+    ZDRAnimationNodeStart(node);
+    if (node->flags & (kZDRAnimationNodePaused | kZDRAnimationNodeRemoved))
+        return false;
+    double clock = clockOf(manager, node->animation);
+    bool finished = ZDRAnimationNodeMoveToTime(node, clock, &manager->dueEvents);
+    bool isOver = isGroupFinished(node);
+    bool wasOver = node->flags & kZDRAnimationNodeOver;
+    if (!manager->immediate) {
+        ZDRAnimationNodeSetFlag(node, kZDRAnimationNodeOver, isOver);
+        tellOfFrame(manager, node, finished);
+    }
+    return !(isOver && wasOver) && !ZDRAnimationGetIsSceneTimeBased(node->animation);
+}
+
+// Values
+
+static bool isPlaying(const ZDRAnimationNode* node)
+{
+    static constexpr uint32_t kStates = kZDRAnimationNodeActive | kZDRAnimationNodeRemoved;
+    return (node->flags & kStates) == kZDRAnimationNodeActive;
+}
+
+static bool evaluate(const ZDRAnimationNode* node, ZDRBaseType type, ZDRValueBytes* value)
+{
+    ZDRAnimation* animation = node->animation;
+    bool reverse = node->flags & kZDRAnimationNodeReverse;
+    double time = node->currentEvaluationTime;
+    if (!node->repeat || !node->repeat->step)
+        return ZDRAnimationEvaluate(animation, reverse, value->bytes, time);
+    ZDRValueBytes cycle = *value;
+    if (!ZDRAnimationEvaluate(animation, reverse, cycle.bytes, time))
+        return false;
+    const void* accumulated = ZDRValueGetBytes(node->repeat->accumulated);
+    ZDRConcatBaseType(type, accumulated, cycle.bytes, value->bytes);
+    return true;
+}
+
+static void blend(
+    const ZDRModelTarget* target, const ZDRValueBytes& below, double weight, ZDRValueBytes* value)
+{
+    auto interpolate = ZDRKeyFrameInterpolatorForType(target->baseType, target->typeSemantic);
+    if (!interpolate)
+        return;
+    ZDRValueBytes above = *value;
+    interpolate(below.bytes, above.bytes, kZDRKeyframeInterpolationLinear, nullptr, nullptr, false,
+        value->bytes, weight);
+}
+
+// Takes all nodes to the present time. The result is the topmost one that hides what is below it,
+// or the bottom.
+static size_t updateTimes(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
+{
+    size_t base = 0;
+    bool isCovered = false, changes = false;
+    for (size_t i = stack->nodes.size(); i-- > 0;) {
+        ZDRAnimationNode* node = stack->nodes[i];
+        changes |= updateTime(manager, node);
+        if (isCovered || !isPlaying(node))
+            continue;
+        node->weight = ZDRAnimationNodeGetWeightAtTime(node, clockOf(manager, node->animation));
+        isCovered = node->weight == 1 && !ZDRAnimationNeedsCurrentValue(node->animation);
+        if (isCovered)
+            base = i;
+    }
+    ZDRAnimationStackSetConstant(stack, !changes, manager);
+    return base;
+}
+
+// Evaluates the nodes from the base up, each on what the others have made. False when none has made
+// a value.
+static bool evaluate(
+    ZDRAnimationManager* manager, ZDRAnimationStack* stack, size_t base, ZDRValueBytes* value)
+{
+    bool changed = false;
+    for (size_t i = base; i < stack->nodes.size(); i++) {
+        const ZDRAnimationNode* node = stack->nodes[i];
+        if (!isPlaying(node) || node->weight == 0)
+            continue;
+        bool isBlended = node->weight < 1;
+        if (!changed && (isBlended || ZDRAnimationNeedsCurrentValue(node->animation))) {
+            ZDRModelValueStorageUpdatePresentationValueInNeeded(
+                manager->modelValueStorage, stack->modelValue);
+            ZDRGetValue(stack->object, stack->address, value->bytes, stack->valueLength);
+        }
+        ZDRValueBytes below;
+        if (isBlended)
+            below = *value;
+        changed |= evaluate(node, stack->target->baseType, value);
+        if (changed && isBlended)
+            blend(stack->target, below, node->weight, value);
+    }
+    return changed;
+}
+
+static void show(ZDRAnimationManager* manager, ZDRAnimationStack* stack, const ZDRValueBytes& value)
+{
+    ZDRModelValueStorage* storage = manager->modelValueStorage;
+    if (stack->modelValue->linkedItems.empty()) { // as nearly always: without a detour
+        stack->modelValue->timestamp = storage->frame;
+        stack->setValue(stack->object, stack->address, value.bytes, stack->valueLength);
+    } else {
+        ZDRModelValueStorageUpdatePresentationValueWithValue(
+            storage, stack->modelValue, value.bytes, stack->valueLength);
+    }
+}
+
+static bool applyStack(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
+{
+    ZDRAnimationStackEndRun(stack);
+    size_t base = updateTimes(manager, stack);
+    ZDRValueBytes value{};
+    stack->isShowing = evaluate(manager, stack, base, &value);
+    // Another stack may have written a value that is linked with this one.
+    if (stack->isShowing) {
+        show(manager, stack, value);
+    } else {
+        ZDRModelValueStorageUpdatePresentationValueInNeeded(
+            manager->modelValueStorage, stack->modelValue);
+    }
+    return stack->isShowing;
+}
+
+// Runs
+
+static bool canRun(const ZDRAnimationNode* node)
+{
+    static constexpr uint32_t kStates = kZDRAnimationNodeActive | kZDRAnimationNodePaused
+        | kZDRAnimationNodeRemoved | kZDRAnimationNodeCompleted;
+    static constexpr uint16_t kNotForwards = kZDRAnimationAutoreverses | kZDRAnimationAdditive;
+    const ZDRAnimation* animation = node->animation;
+    return (node->flags & kStates) == kZDRAnimationNodeActive && node->weight == 1 && !node->parent
+        && !node->repeat && !animation->events && !(animation->flags & kNotForwards)
+        && animation->speed > 0 && animation->duration > 0 && animation->timeOffset == 0
+        && animation->fadeInDuration == 0 && animation->fadeOutDuration == 0;
+}
+
+static void beginRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
+{
+    if (stack->nodes.size() != 1 || !canRun(stack->nodes.front()))
+        return;
+    const ZDRAnimationNode* node = stack->nodes.front();
+    auto animation = HBCast<ZDRKeyframedAnimation>(node->animation);
+    auto keys = animation && animation->controller
+        ? ZDRKeyframeControllerCopyKeyframes(animation->controller)
+        : nullptr;
+    if (!keys || !keys->count || ZDRSizeOfBaseType(keys->baseType) != stack->valueLength)
+        return;
+    double cycleCount = animation->repeatCount == 0 ? 1 : animation->repeatCount;
+    stack->run = {
+        .keys = std::move(keys),
+        .startTime = node->startTime,
+        .cyclesPerSecond = animation->speed / animation->duration,
+        .cycleCount =
+            ZDRAnimationIsEndless(animation) ? std::numeric_limits<double>::infinity() : cycleCount,
+        .timingFunction = animation->timingFunction,
+        .clock = clockOf(manager, animation),
+        .evaluationTime = node->currentEvaluationTime,
+    };
+    stack->sceneTimeBased = ZDRAnimationGetIsSceneTimeBased(animation);
+}
+
+// False when the run is over or its keys have changed.
+static bool applyRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
+{
+    ZDRAnimationRun& run = stack->run;
+    if (!run.keys || run.keys->outdated)
+        return false;
+    double clock = stack->sceneTimeBased ? manager->sceneTime : manager->systemTime;
+    double position = (clock - run.startTime) * run.cyclesPerSecond;
+    if (!(position >= 0 && position < run.cycleCount))
+        return false;
+    double part = position - std::trunc(position);
+    if (run.timingFunction)
+        part = ZDRTimingFunctionSolve(run.timingFunction, part);
+    ZDRValueBytes value;
+    if (!ZDRKeyframesEvaluate(
+            run.keys, false, false, value.bytes, part * run.keys->duration, &run.key))
+        return false;
+    run.clock = clock;
+    run.evaluationTime = part;
+    run.keyBytes = run.keys->key(run.key);
+    show(manager, stack, value);
+    return true;
+}
+
+// The whole
+
+static void callDueEvents(ZDRAnimationManager* manager)
+{
+    if (!manager->dueEvents.empty())
+        ZDRCallDueAnimationEvents(std::exchange(manager->dueEvents, {}));
+}
+
+// What a frame reads of a stack lies in many places of the memory. Asked for some stacks ahead, it
+// arrives in time.
+static void prefetch(const ZDRAnimationStack* stack)
+{
+    __builtin_prefetch(stack->object);
+    __builtin_prefetch(stack->address);
+    __builtin_prefetch(stack->modelValue);
+    __builtin_prefetch(stack->run.keys.get());
+    for (int offset = 0; offset < 3 * 64; offset += 64)
+        __builtin_prefetch(stack->run.keyBytes + offset);
+}
+
+bool ZDRAnimationManagerApply(ZDRAnimationManager* manager, double systemTime, double sceneTime)
+{
+    static constexpr int kStacksAhead = 8;
+    manager->systemTime = systemTime;
+    manager->sceneTime = sceneTime;
+    uint64_t revision = ZDRAnimationGetRevision();
+    bool canRunOn = std::exchange(manager->revision, revision) == revision;
+    bool changed = false;
+    auto ahead = manager->stacks.begin(), end = manager->stacks.end();
+    for (int i = 0; i < kStacksAhead && ahead != end; i++)
+        ++ahead;
+    for (auto [key, stack] : manager->stacks) {
+        if (ahead != end) {
+            prefetch((*ahead).value);
+            ++ahead;
+        }
+        if (canRunOn && applyRun(manager, stack)) {
+            changed = true;
+            continue;
+        }
+        changed |= applyStack(manager, stack);
+        beginRun(manager, stack);
+    }
+    for (auto [node, nothing] : manager->groupNodes)
+        updateTime(manager, node); // groups are in no stack
+    callDueEvents(manager);
+    return changed;
+}
+
+bool ZDRAnimationManagerApplyAnimationsForTarget(
+    ZDRAnimationManager* manager, ZDRModelTarget* target)
+{
+    ZDRAnimationStack* stack = ZDRAnimationManagerGetStackWithTarget(manager, target);
+    if (!stack)
+        return false;
+    manager->immediate = true;
+    ZDRModelValueStorageSetTimestamp(manager->modelValueStorage, stack->modelValue, 0);
+    bool changed = applyStack(manager, stack);
+    manager->immediate = false;
+    callDueEvents(manager);
+    return changed;
+}
+
+bool ZDRAnimationManagerNeedsRedraw(const ZDRAnimationManager* manager)
+{
+    return int64_t(manager->stacks.size()) > manager->constantStackCount;
+}

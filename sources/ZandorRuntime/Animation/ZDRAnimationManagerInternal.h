@@ -1,0 +1,25 @@
+#pragma once
+
+#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Math/ZDRMatrix4x4.h"
+
+// What the files of the manager share.
+
+// Room for a value of any base type.
+struct ZDRValueBytes {
+    alignas(ZDRMatrix4x4) uint8_t bytes[sizeof(ZDRMatrix4x4)];
+};
+
+// Has the node's events called after the frame.
+void ZDRAnimationManagerQueueNode(
+    ZDRAnimationManager* manager, ZDRAnimationNode* node, uint32_t pendingEvents);
+void ZDRAnimationManagerCompleteNode(ZDRAnimationManager* manager, ZDRAnimationNode* node);
+
+// Unless another one has taken the node's key.
+void ZDRAnimationManagerForgetNode(ZDRAnimationManager* manager, ZDRAnimationNode* node);
+// Out of its stack, with which the model value comes back.
+void ZDRAnimationManagerTakeNodeOut(ZDRAnimationManager* manager, ZDRAnimationNode* node);
+
+// A word of the class record.
+void ZDRAnimationManagerFillLibraryForSerialization(
+    HBObject* manager, ZDRLibrary* library, HBDictionary* options);

@@ -1,0 +1,139 @@
+#include "ZandorRuntime/Animation/ZDRAnimationStack.h"
+
+#include "Host/Base/HBPool.h"
+#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
+#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
+
+#include <algorithm>
+
+constinit HBPool kZDRAnimationStackPool;
+
+static void finalize(HBObject* object)
+{
+    for (ZDRAnimationNode* node : static_cast<ZDRAnimationStack*>(object)->nodes)
+        node->stack = nullptr;
+}
+
+constinit HBClass kZDRAnimationStackContextClass{.name = "ZDRAnimationStack", .finalize = finalize};
+
+uint32_t ZDRAnimationStackGetTypeID()
+{
+    return ZDRTypeRegister(kZDRAnimationStackContextClass);
+}
+
+HBRef<ZDRAnimationStack> ZDRAnimationStackCreate()
+{
+    return HBCreate<ZDRAnimationStack>();
+}
+
+ZDRModelTarget* ZDRAnimationStackGetTarget(const ZDRAnimationStack* stack)
+{
+    return stack->target;
+}
+
+void ZDRAnimationStackSetTarget(ZDRAnimationStack* stack, ZDRModelTarget* target)
+{
+    ZDRAnimationStackEndRun(stack);
+    stack->target = target;
+    stack->object = target->target;
+    stack->address = target->targetAddress;
+    const ZDRProtocolWords* words = target->target->objectClass()->protocols;
+    stack->setValue = words && words->setValue ? words->setValue : ZDRSetValue;
+    stack->valueLength = uint32_t(ZDRSizeOfBaseType(target->baseType));
+}
+
+// Nodes
+
+const std::vector<HBRef<ZDRAnimationNode>>& ZDRAnimationStackGetAnimationNodes(
+    const ZDRAnimationStack* stack)
+{
+    return stack->nodes;
+}
+
+int64_t ZDRAnimationStackGetAnimationCount(const ZDRAnimationStack* stack)
+{
+    return int64_t(stack->nodes.size());
+}
+
+bool ZDRAnimationStackIsEmpty(const ZDRAnimationStack* stack)
+{
+    return stack->nodes.empty();
+}
+
+int64_t ZDRAnimationStackGetIndexOfAnimationNode(
+    const ZDRAnimationStack* stack, const ZDRAnimationNode* node)
+{
+    auto place = std::find(stack->nodes.begin(), stack->nodes.end(), node);
+    return place == stack->nodes.end() ? -1 : place - stack->nodes.begin();
+}
+
+HBRef<HBArray> ZDRAnimationStackCopyAnimations(const ZDRAnimationStack* stack)
+{
+    if (stack->nodes.empty())
+        return nullptr;
+    auto animations = HBMutableArrayCreate();
+    for (const ZDRAnimationNode* node : stack->nodes)
+        animations->append(node->animation);
+    return animations;
+}
+
+void ZDRAnimationStackAppendAnimationNode(
+    ZDRAnimationStack* stack, ZDRAnimationNode* node, ZDRAnimationManager* manager)
+{
+    ZDRAnimationStackEndRun(stack);
+    node->stack = stack;
+    stack->nodes.push_back(node);
+    ZDRAnimationStackSetConstant(stack, false, manager);
+}
+
+void ZDRAnimationStackRemoveAnimationAtIndex(ZDRAnimationStack* stack, int64_t index)
+{
+    ZDRAnimationStackEndRun(stack);
+    auto place = stack->nodes.begin() + index;
+    (*place)->stack = nullptr;
+    stack->nodes.erase(place);
+}
+
+void ZDRAnimationStackEndRun(ZDRAnimationStack* stack)
+{
+    ZDRAnimationRun run = std::exchange(stack->run, {});
+    if (!run.keys)
+        return;
+    ZDRAnimationNode* node = stack->nodes.front();
+    node->currentEvaluationTime = run.evaluationTime;
+    node->eventPosition = {.clock = run.clock,
+        .evaluationTime = run.evaluationTime,
+        .reverse = false,
+        .isPlaying = true};
+}
+
+void ZDRAnimationStackSetConstant(
+    ZDRAnimationStack* stack, bool constant, ZDRAnimationManager* manager)
+{
+    if (stack->constant == constant)
+        return;
+    stack->constant = constant;
+    manager->constantStackCount += constant ? 1 : -1;
+}
+
+bool ZDRAnimationStackGetSceneTimeRange(const ZDRAnimationStack* stack, double* start, double* end)
+{
+    bool found = false;
+    double first = kZDRForever, last = -kZDRForever;
+    for (const ZDRAnimationNode* node : stack->nodes) {
+        const ZDRAnimation* animation = node->animation;
+        if (!ZDRAnimationGetIsSceneTimeBased(animation))
+            continue;
+        found = true;
+        first = std::min(first, animation->beginTime);
+        last = std::max(last, animation->beginTime + animation->speed * animation->duration);
+    }
+    if (found && start)
+        *start = first;
+    if (found && end)
+        *end = last;
+    return found;
+}

@@ -1,0 +1,331 @@
+#include "Host/Base/HBClock.h"
+#include "Host/Base/HBFormat.h"
+#include "Host/Base/HBNotificationCenter.h"
+#include "Host/Base/HBQueue.h"
+#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
+#include "ZandorRuntime/Core/ZDRNotificationCenter.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
+#include "ZandorRuntime/Transactions/ZDRTransactionInternal.h"
+
+#include <algorithm>
+
+// On some thread. Guarded by the queue's mutex.
+static constinit bool isFlushRunning = false;
+
+static constinit std::atomic<double> atomicTime = 0;
+
+double ZDRTransactionGetAtomicTime()
+{
+    return atomicTime;
+}
+
+double ZDRTransactionGetAnimationStartTime()
+{
+    return ZDRTransactionGetStack().isFlushing ? atomicTime.load() : HBClockNow();
+}
+
+double ZDRTransactionGetCurrentlyCommittedDuration()
+{
+    const ZDRAppliedTransaction* applied = ZDRTransactionGetStack().applied;
+    return applied ? applied->duration : 0;
+}
+
+static HBRef<ZDRTimingFunction> timingFunctionOf(const ZDRAppliedTransaction& applied)
+{
+    return applied.timingFunction ? applied.timingFunction
+                                  : HBRef(ZDRTimingFunctionGetDefaultFunction());
+}
+
+HBRef<ZDRTimingFunction> ZDRTransactionGetCurrentlyCommittedTimingFunction()
+{
+    const ZDRAppliedTransaction* applied = ZDRTransactionGetStack().applied;
+    return applied ? timingFunctionOf(*applied) : nullptr;
+}
+
+namespace {
+
+// The right to flush. Frames and other flushes wait for its end.
+class FlushTurn {
+public:
+    explicit FlushTurn(ZDRTransactionStack& stack);
+    ~FlushTurn();
+    // Not when this thread draws, and so does one that is flushing: each would wait for the other's
+    // scene.
+    bool hasCome = false;
+
+private:
+    ZDRTransactionStack& stack;
+    bool ownsLock; // a thread that draws keeps its read side
+};
+
+// A scene that the flush has locked. It lives on after that, when the last command that kept it has
+// gone.
+struct ChangedScene {
+    HBRef<ZDRScene> scene;
+    std::unique_lock<HBRecursiveMutex> lock{scene->mutex};
+    HBRef<ZDRAnimationManager> startedManager = nullptr; // needs frames since this flush
+};
+
+class Flush {
+public:
+    Flush(ZDRTransactionStack& stack, std::vector<ChangedScene>& scenes)
+        : stack(stack)
+        , scenes(scenes)
+    {
+    }
+    void run();
+
+private:
+    bool takeBatch();
+    bool applyBatch();
+    void apply(const ZDRCommand& command);
+    ChangedScene* lockSceneOf(const HBObject* object);
+
+    ZDRTransactionStack& stack;
+    std::vector<ChangedScene>& scenes;
+    std::vector<HBRef<ZDRCommandQueue>> batches; // keep what they have brought up to the end
+    std::vector<HBRef<ZDRTransaction>> committed;
+};
+
+} // namespace
+
+FlushTurn::FlushTurn(ZDRTransactionStack& stack)
+    : stack(stack)
+    , ownsLock(!stack.lockCount)
+{
+    if (ownsLock)
+        kZDRTransactionFlushLock.lock();
+    std::lock_guard lock(kZDRTransactionQueueMutex);
+    hasCome = !std::exchange(isFlushRunning, true);
+    if (hasCome) {
+        stack.isFlushing = true;
+        stack.lockCount++;
+    }
+}
+
+FlushTurn::~FlushTurn()
+{
+    if (hasCome) {
+        stack.lockCount--;
+        stack.isFlushing = false;
+        std::lock_guard lock(kZDRTransactionQueueMutex);
+        isFlushRunning = false;
+    }
+    if (ownsLock)
+        kZDRTransactionFlushLock.unlock();
+}
+
+static bool isOpen(const ZDRTransaction* transaction)
+{
+    return !transaction->isImplicit && !transaction->isCommitted;
+}
+
+// Under the queue's mutex. What follows a command of an open transaction waits with it.
+static bool hasCommandsToApply()
+{
+    const ZDRCommand* first = ZDRCommandQueueGetFirstCommand(ZDRCommandQueueGetSharedInstance());
+    return first && !isOpen(first->transaction);
+}
+
+// Whoever flushes wants to find also those changes made that another thread is applying. One that
+// draws can't wait for that.
+static bool isFlushNeeded(const ZDRTransactionStack& stack)
+{
+    std::lock_guard lock(kZDRTransactionQueueMutex);
+    return hasCommandsToApply() || (isFlushRunning && !stack.lockCount);
+}
+
+bool Flush::takeBatch()
+{
+    std::lock_guard lock(kZDRTransactionQueueMutex);
+    if (!hasCommandsToApply())
+        return false;
+    atomicTime = HBClockNow();
+    batches.push_back(ZDRCommandQueueCreate());
+    std::swap(batches.back()->blocks, ZDRCommandQueueGetSharedInstance()->blocks);
+    return true;
+}
+
+// False when a transaction that is still open holds up the rest.
+bool Flush::applyBatch()
+{
+    ZDRCommandQueue* batch = batches.back();
+    for (size_t block = 0; block < batch->blocks.size(); block++) {
+        for (uint32_t i = 0; i < batch->blocks[block]->count; i++) {
+            const ZDRCommand& command = batch->blocks[block]->commands[i];
+            if (command.isCommitMarker) {
+                committed.push_back(command.transaction);
+            } else if (!isOpen(command.transaction)) {
+                apply(command);
+            } else {
+                std::lock_guard lock(kZDRTransactionQueueMutex);
+                ZDRCommandQueueGiveBack(batch, block, i, ZDRCommandQueueGetSharedInstance());
+                return false;
+            }
+        }
+    }
+    return true;
+}
+
+static bool isQueueEmpty()
+{
+    std::lock_guard lock(kZDRTransactionQueueMutex);
+    return !ZDRCommandQueueGetFirstCommand(ZDRCommandQueueGetSharedInstance());
+}
+
+void Flush::run()
+{
+    // The second pass is for what the first one has posted.
+    bool goesOn = true;
+    for (int pass = 0; pass < 2 && goesOn; pass++)
+        goesOn = takeBatch() && applyBatch();
+    if (goesOn && !isQueueEmpty())
+        ZDRLogWarn("ZDRTransactionFlush: command queue still not empty after 2 passes");
+    for (ZDRTransaction* transaction : committed)
+        ZDRTransactionDidFlush(transaction);
+}
+
+// Null for what is in no scene.
+ChangedScene* Flush::lockSceneOf(const HBObject* object)
+{
+    if (!HBTypeIsZDREntity(object))
+        return nullptr;
+    uint64_t sceneID = ZDRGetSceneID(static_cast<const ZDREntity*>(object));
+    for (ChangedScene& known : scenes) {
+        if (ZDRGetSceneID(known.scene) == sceneID)
+            return &known;
+    }
+    auto scene = ZDRSceneGetSceneWithSceneID(sceneID);
+    return scene ? &scenes.emplace_back(std::move(scene)) : nullptr;
+}
+
+// Changes of a value
+
+static bool canAnimate(const ZDRValue* value, const ZDRModelInfo& place)
+{
+    return value && place.baseType != kZDRBaseTypePtr
+        && ZDRValueGetLength(value) == ZDRSizeOfBaseType(place.baseType)
+        && ZDRKeyFrameInterpolatorForType(place.baseType, place.typeSemantic);
+}
+
+static HBRef<HBString> createTransitionKey(const ZDRModelInfo& place)
+{
+    return HBStringCreateWithFormat("transition-%p", place.address);
+}
+
+// Leads from what is on screen now to the new value.
+static void startTransition(ZDRAnimationManager* manager, ZDREntity* entity,
+    const ZDRModelInfo& place, const ZDRValue* value, const ZDRAppliedTransaction& applied)
+{
+    auto target = ZDRModelTargetCreateWithModelDescription(&place);
+    ZDRAnimationManagerSetSystemTime(manager, ZDRTransactionGetAtomicTime());
+    ZDRAnimationManagerApplyAnimationsForTarget(manager, target);
+    auto start = ZDRValueCreate(place.baseType, 1);
+    ZDRGetValue(place.owner, place.address, ZDRValueGetBytes(start), ZDRValueGetLength(start));
+
+    auto animation = ZDRSimpleAnimationCreate();
+    ZDRSimpleAnimationSetStartValue(animation, start);
+    ZDRSimpleAnimationSetEndValue(animation, value);
+    ZDRAnimationSetOwner(animation, entity);
+    ZDRAnimationSetIsImplicit(animation, true);
+    ZDRAnimationSetDuration(animation, applied.duration);
+    ZDRAnimationSetTimingFunction(animation, timingFunctionOf(applied).get());
+    ZDRAnimationManagerAddAnimationForKey(
+        manager, animation, target, entity, createTransitionKey(place).get(), nullptr);
+}
+
+// True when the value moves to its new state by itself, so that nothing is left to apply.
+static bool animateChange(
+    const ZDRCommand& command, ZDRScene* scene, ZDRAppliedTransaction& applied)
+{
+    ZDRAnimationManager* manager = ZDRSceneGetAnimationManager(scene);
+    if (!manager || !command.keyPath || !command.arguments)
+        return false;
+    ZDRModelInfo place = ZDRHBTypeGetModelInfoAtPath(command.coreObject, command.keyPath);
+    if (!place.address) {
+        ZDRLogErr("invalid keypath: %@ sent to object %@", command.keyPath, command.object);
+        return false;
+    }
+    auto entity = static_cast<ZDREntity*>(command.coreObject.get());
+    auto list = HBCast<HBArray>(command.arguments);
+    auto value = HBCast<ZDRValue>(list ? list->at(0) : command.arguments.get());
+    bool hasSize = place.baseType != kZDRBaseTypeNone;
+    bool animates = applied.duration > 0 && hasSize && canAnimate(value, place);
+    if (animates) {
+        startTransition(manager, entity, place, value, applied);
+    } else {
+        applied.duration = 0;
+        if (ZDRAnimationManagerGetAnimationsForObject(manager, entity)) {
+            ZDRAnimationManagerRemoveAnimationForKey(
+                manager, entity, createTransitionKey(place).get());
+        }
+    }
+    if (value && hasSize) {
+        ZDRModelValueStorageUpdateModelValueWithValue(
+            ZDRSceneGetModelValueStorage(scene), &place, value);
+    }
+    return animates;
+}
+
+static bool needsFrames(const ChangedScene* changed)
+{
+    ZDRAnimationManager* manager = changed ? ZDRSceneGetAnimationManager(changed->scene) : nullptr;
+    return manager && ZDRAnimationManagerNeedsRedraw(manager);
+}
+
+void Flush::apply(const ZDRCommand& command)
+{
+    ZDRAppliedTransaction applied = ZDRTransactionGetSettings(command.transaction);
+    stack.applied = &applied;
+    ChangedScene* changed = lockSceneOf(command.coreObject);
+    bool neededFrames = needsFrames(changed);
+    if (!changed || !animateChange(command, changed->scene, applied)) {
+        command.applyFunction(command.object, command.commandID, command.arguments, command.keyPath,
+            applied.duration);
+    }
+    if (!neededFrames && needsFrames(changed))
+        changed->startedManager = ZDRSceneGetAnimationManager(changed->scene);
+    stack.applied = nullptr;
+}
+
+// The whole
+
+static void tellObservers(const ChangedScene& changed)
+{
+    HBNotificationPost(kZDRSceneDidUpdateNotification, changed.scene.get());
+    if (changed.startedManager)
+        HBNotificationPost(kZDRSystemTimeBasedAnimationStarted, changed.startedManager.get());
+}
+
+void ZDRTransactionFlush()
+{
+    ZDRTransactionStack& stack = ZDRTransactionGetStack();
+    if (stack.isFlushing || !isFlushNeeded(stack))
+        return;
+    std::vector<ChangedScene> scenes;
+    {
+        FlushTurn turn(stack);
+        if (!turn.hasCome)
+            return ZDRTransactionFlushOnMainQueue();
+        Flush(stack, scenes).run();
+    }
+    for (ChangedScene& changed : scenes)
+        changed.lock.unlock();
+    for (const ChangedScene& changed : scenes)
+        tellObservers(changed);
+}
+
+void ZDRTransactionFlushOnMainQueue()
+{
+    static constinit std::atomic<bool> isQueued = false;
+    if (isQueued.exchange(true))
+        return;
+    HBMainQueueAsync([] {
+        isQueued = false;
+        ZDRTransactionFlush();
+    });
+}

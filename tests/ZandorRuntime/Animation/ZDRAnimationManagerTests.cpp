@@ -1,0 +1,507 @@
+#include "ZandorRuntime/Animation/AnimatedScene.h"
+
+#include "Host/Base/HBClock.h"
+#include "ZandorIO/ZDRLibrary.h"
+#include "ZandorRuntime/Animation/ZDRKeyframeController.h"
+#include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
+#include "ZandorRuntime/Math/MathMatchers.h"
+#include "ZandorRuntime/Transactions/ZDRTransaction.h"
+
+static HBString* const kFirst = "first"_hb;
+static HBString* const kSecond = "second"_hb;
+
+using AnimationManager = AnimatedScene;
+
+// Blending
+
+TEST_F(AnimationManager, BlendsByWeightOnTheModelValue)
+{
+    auto below = makeAnimation(4.0, 4.0), above = makeAnimation(8.0, 8.0);
+    for (ZDRAnimation* animation : {below.get(), above.get()}) {
+        ZDRAnimationSetRepeatCount(animation, kZDRForever);
+        ZDRAnimationSetWeight(animation, 0.5);
+    }
+    add(below, "translation.x", kFirst);
+    add(above, "translation.x", kSecond);
+    for (int i = 0; i < 100; i++) {
+        frame(i * 0.01);
+        EXPECT_EQ(x(), 5); // 0.5 x 8 + 0.25 x 4 + 0.25 x 0
+    }
+}
+
+TEST_F(AnimationManager, AddsToTheModelValueOnceInEachFrame)
+{
+    moveTo({10, 20, 0});
+    auto first = makeAnimation(2.0, 2.0), second = makeAnimation(3.0, 3.0);
+    for (ZDRAnimation* animation : {first.get(), second.get()}) {
+        ZDRAnimationSetRepeatCount(animation, kZDRForever);
+        ZDRAnimationSetAdditive(animation, true);
+    }
+    add(first, "translation.x", kFirst);
+    add(second, "translation.y", kSecond);
+    for (int i = 0; i < 100; i++) {
+        frame(i * 0.01);
+        EXPECT_EQ(position(), (ZDRVector3{12, 23, 0}));
+    }
+}
+
+TEST_F(AnimationManager, AddsUpTheCyclesOfACumulativeAnimation)
+{
+    moveTo({100, 0, 0});
+    auto animation = makeAnimation(0.0, 10.0);
+    ZDRAnimationSetAdditive(animation, true);
+    ZDRAnimationSetCumulative(animation, true);
+    ZDRAnimationSetRepeatCount(animation, 3);
+    ZDRAnimationSetFillModeMask(animation, kZDRFillModeForwards);
+    ZDRAnimationSetRemoveOnCompletion(animation, false);
+    add(animation, "translation.x", kFirst);
+    for (auto [time, expected] : {std::pair{0.5, 105}, {1, 110}, {2.5, 125}, {3, 130}, {10, 130}}) {
+        frame(time);
+        EXPECT_EQ(x(), expected) << time;
+    }
+}
+
+TEST_F(AnimationManager, HidesWhatLiesUnderAnOpaqueAnimation)
+{
+    int evaluationCount = 0;
+    auto hidden = ZDRDelegatedAnimationCreate();
+    ZDRDelegatedAnimationSetUserInfo(hidden, &evaluationCount);
+    ZDRDelegatedAnimationSetCallback(hidden, [](ZDRDelegatedAnimation* animation, void*, double) {
+        ++*static_cast<int*>(animation->userInfo);
+        return false;
+    });
+    ZDRAnimationSetDuration(hidden, 1);
+    add(hidden, "translation.x", kFirst);
+    auto opaque = makeAnimation(0.0, 10.0);
+    ZDRAnimationSetDuration(opaque, 3);
+    add(opaque, "translation.x", kSecond);
+    frame(0.75);
+    EXPECT_EQ(x(), 2.5);
+    frame(1.5);
+    frame(1.6);
+    EXPECT_EQ(evaluationCount, 0);
+    // It ended all the same.
+    EXPECT_EQ(ZDRAnimationManagerGetAnimationForKey(manager, node, kFirst), nullptr);
+}
+
+// Linked values
+
+static ZDRModelInfo find(HBObject* object, HBString* path)
+{
+    return ZDRHBTypeGetModelInfoAtPath(object, path);
+}
+
+TEST_F(AnimationManager, GivesTheModelPoseBackUnderAConstraint)
+{
+    moveTo({1, 2, 3});
+    ZDRModelInfo pose = find(node, "transform"_hb);
+    ZDRModelValueStorage* storage = ZDRSceneGetModelValueStorage(scene);
+    auto tracked = ZDRModelValueStorageAddAndRetainModelValue(
+        storage, ZDRModelTargetCreateWithModelDescription(&pose).get());
+    auto constrainedFrame = [&](double time) {
+        evaluate(time);
+        ZDRModelValueStorageUpdatePresentationValueInNeeded(storage, tracked);
+        ZDRAnimationManagerTriggerCallbacks(manager);
+    };
+    add(makeAnimation(ZDRVector3{0, 0, 0}, ZDRVector3{10, 0, 0}), "translation", kFirst);
+    add(makeAnimation(0.0, 2.0), "rotation.euler.y", kSecond);
+    constrainedFrame(0.5);
+    EXPECT_EQ(x(), 5);
+    EXPECT_NEAR(ZDRTransformsGetEulerRotation(ZDRNodeGetTransform(node)).y, 1, 1e-12);
+    constrainedFrame(1.5);
+    constrainedFrame(1.6);
+    EXPECT_TRUE(ZDRAnimationManagerIsEmpty(manager));
+    ZDRMatrix4x4 model;
+    ZDRMatrix4x4MakeTranslation(&model, {1, 2, 3});
+    EXPECT_TRUE(isNear(ZDRTransformsGetMatrix(ZDRNodeGetTransform(node)), model, 1e-12));
+}
+
+TEST_F(AnimationManager, LeavesARunningAnimationOfTheWholeVectorAlone)
+{
+    auto whole = makeAnimation(ZDRVector3{0, 0, 0}, ZDRVector3{10, 20, 0});
+    ZDRAnimationSetDuration(whole, 10);
+    add(whole, "translation", kFirst);
+    add(makeAnimation(50.0, 60.0), "translation.y", kSecond);
+    frame(0.5);
+    EXPECT_EQ(position(), (ZDRVector3{0.5, 55, 0})); // the later one wins
+    for (double time : {2, 3, 4}) {
+        frame(time);
+        EXPECT_EQ(position(), (ZDRVector3{time, 2 * time, 0}));
+    }
+}
+
+// Groups
+
+struct GroupCase {
+    const char* name;
+    uint16_t memberFill;
+    double groupBeginTime;
+    double time, x; // on a model value of -1
+};
+
+class AnimationGroups : public AnimatedScene, public testing::WithParamInterface<GroupCase> { };
+
+TEST_P(AnimationGroups, PlayTheirMembersInEachCycle)
+{
+    moveTo({-1, 0, 0});
+    auto member = makeAnimation(0.0, 10.0);
+    ZDRAnimationSetFillModeMask(member, GetParam().memberFill);
+    auto group = ZDRAnimationGroupCreate();
+    ZDRAnimationGroupAppendAnimationChannel(group, makeChannel(member, "translation.x").get());
+    ZDRAnimationSetDuration(group, 4);
+    ZDRAnimationSetRepeatCount(group, 2);
+    ZDRAnimationSetBeginTime(group, GetParam().groupBeginTime);
+    add(group, kFirst);
+    for (int i = 0; i * 0.25 <= GetParam().time; i++) {
+        frame(i * 0.25);
+        EXPECT_TRUE(ZDRAnimationManagerNeedsRedraw(manager));
+    }
+    EXPECT_EQ(x(), GetParam().x);
+    frame(9.5);
+    frame(9.6);
+    EXPECT_EQ(x(), -1);
+    EXPECT_TRUE(ZDRAnimationManagerIsEmpty(manager));
+    EXPECT_TRUE(manager->groupNodes.empty());
+}
+
+INSTANTIATE_TEST_SUITE_P(ZDRAnimationManager, AnimationGroups,
+    testing::Values(GroupCase{"InTheMember", kZDRFillModeNone, 0, 0.5, 5},
+        GroupCase{"AfterTheMember", kZDRFillModeNone, 0, 2, -1},
+        GroupCase{"HeldAfterTheMember", kZDRFillModeForwards, 0, 2, 10},
+        GroupCase{"InTheSecondCycle", kZDRFillModeNone, 0, 4.5, 5},
+        GroupCase{"BeforeTheGroup", kZDRFillModeNone, 1, 0.5, -1},
+        GroupCase{"InALaterGroup", kZDRFillModeNone, 1, 1.5, 5}),
+    [](const auto& info) { return info.param.name; });
+
+// Events
+
+struct EventLog {
+    std::vector<std::pair<double, bool>> fired; // the time and whether it plays backwards
+
+    HBRef<ZDRAnimationEvents> createEvents(std::initializer_list<double> times, HBObject* object)
+    {
+        auto events = ZDRAnimationEventsCreateWithEventCount(int64_t(times.size()));
+        for (double time : times) {
+            auto block = HBCallableCreate<ZDRAnimationEventBlock>(
+                [=, this](HBObject*, HBObject* animated, bool backwards) {
+                    EXPECT_EQ(animated, object);
+                    fired.emplace_back(time, backwards);
+                });
+            ZDRAnimationEventsAddEvent(events, block, time);
+        }
+        return events;
+    }
+};
+
+TEST_F(AnimationManager, FiresEachEventOnceInEachCycle)
+{
+    HBRef<HBObject> wrapper = HBMutableArrayCreate();
+    ZDREntitySetPeerWrapper(node, wrapper);
+    EventLog log;
+    auto animation = makeAnimation(0.0, 10.0);
+    ZDRAnimationSetRepeatCount(animation, 2);
+    ZDRAnimationSetAnimationEvents(animation, log.createEvents({0.2, 0.5, 0.99}, wrapper).get());
+    add(animation, "translation.x", kFirst);
+    ZDRModelInfo place = find(node, "translation.x"_hb);
+    auto target = ZDRModelTargetCreateWithModelDescription(&place);
+    for (int i = 0; i < 25; i++) {
+        frame(0.05 + i * 0.1);
+        if (i == 4) { // a change of the value looks at it, and the next frames come late
+            ZDRAnimationManagerSetSystemTime(manager, 0.52);
+            ZDRAnimationManagerApplyAnimationsForTarget(manager, target);
+            frame(0.51);
+        }
+    }
+    using Fired = decltype(log.fired);
+    EXPECT_EQ(log.fired,
+        (Fired{
+            {0.2, false}, {0.5, false}, {0.99, false}, {0.2, false}, {0.5, false}, {0.99, false}}));
+
+    log.fired.clear();
+    ZDRAnimationSetSpeed(animation, -1);
+    ZDRAnimationSetRepeatCount(animation, 1);
+    add(animation, "translation.x", kSecond);
+    for (int i = 0; i < 12; i++)
+        frame(0.05 + i * 0.1);
+    EXPECT_EQ(log.fired, (Fired{{0.99, true}, {0.5, true}, {0.2, true}}));
+    ZDREntitySetPeerWrapper(node, nullptr);
+}
+
+TEST_F(AnimationManager, LetsAnEventChangeTheAnimations)
+{
+    auto animation = makeAnimation(0.0, 10.0);
+    auto events = ZDRAnimationEventsCreateWithEventCount(1);
+    auto block = HBCallableCreate<ZDRAnimationEventBlock>([&](HBObject*, HBObject*, bool) {
+        for (HBString* key : {"a"_hb, "b"_hb, "c"_hb, "d"_hb})
+            add(makeAnimation(1.0f, 0.0f), "alpha", key);
+        ZDREntityRemoveAnimationForKey(node, kFirst);
+    });
+    ZDRAnimationEventsAddEvent(events, block, 0.1);
+    ZDRAnimationSetAnimationEvents(animation, events);
+    add(animation, "translation.x", kFirst);
+    frame(0.25);
+    frame(0.5);
+    EXPECT_EQ(x(), 0);
+    EXPECT_EQ(ZDRNodeGetAlpha(node), 0.5f);
+}
+
+// Ends
+
+TEST_F(AnimationManager, ReplacesARunningAnimationUnderItsKey)
+{
+    static std::vector<bool> stops;
+    stops.clear();
+    for (bool hasCallback : {false, true}) {
+        auto old = makeAnimation(0.0, 10.0), successor = makeAnimation(100.0, 200.0);
+        if (hasCallback) {
+            ZDRAnimationGetAnimationCallbacks(old)->didStop =
+                [](ZDRAnimation*, bool finished, ZDRAnimationManager*, HBString* key) {
+                    EXPECT_EQ(key, kFirst);
+                    stops.push_back(finished);
+                };
+        }
+        add(old, "translation.x", kFirst);
+        frame(0.25);
+        add(successor, "translation.x", kFirst);
+        frame(0.5);
+        frame(0.75);
+        EXPECT_EQ(x(), 175);
+        ZDRModelInfo place = find(node, "translation.x"_hb);
+        auto target = ZDRModelTargetCreateWithModelDescription(&place);
+        EXPECT_EQ(ZDRAnimationManagerGetCountOfAnimationsWithTarget(manager, target), 1);
+    }
+    EXPECT_EQ(stops, std::vector{false});
+}
+
+TEST_F(AnimationManager, PlaysAnAnimationAgainThatOnlyItsKeyHolds)
+{
+    add(makeAnimation(0.0, 10.0), "translation.x", kFirst);
+    ZDRAnimation* animation = ZDRAnimationManagerGetAnimationForKey(manager, node, kFirst);
+    frame(0.5);
+    ZDREntityAddAnimationForKey(
+        node, animation, ZDREntityGetAnimations(node)->get<ZDRAnimationChannel>(kFirst), kFirst);
+    start(kFirst);
+    frame(0.75);
+    EXPECT_EQ(x(), 7.5);
+}
+
+TEST_F(AnimationManager, MakesTheLastValueTheModelValue)
+{
+    auto animation = makeAnimation(0.0, 10.0);
+    ZDRAnimationSetCommitWhenDone(animation, true);
+    add(animation, "translation.x", kFirst);
+    frame(0.5);
+    evaluate(1.5);
+    // A change elsewhere looks at the value before the end is told.
+    ZDRModelInfo place = find(node, "translation.x"_hb);
+    ZDRAnimationManagerApplyAnimationsForTarget(
+        manager, ZDRModelTargetCreateWithModelDescription(&place).get());
+    ZDRAnimationManagerTriggerCallbacks(manager);
+    frame(1.6);
+    EXPECT_TRUE(ZDRAnimationManagerIsEmpty(manager));
+    EXPECT_EQ(x(), 10);
+}
+
+TEST_F(AnimationManager, DoesNotCommitWhatHasNotEnded)
+{
+    auto animation = makeAnimation(0.0, 10.0);
+    ZDRAnimationSetCommitWhenDone(animation, true);
+    add(animation, "translation.x", kFirst);
+    frame(0.5);
+    ZDREntityRemoveAnimationForKey(node, kFirst);
+    frame(0.6);
+    EXPECT_EQ(x(), 0);
+}
+
+TEST_F(AnimationManager, ContinuesAfterAPause)
+{
+    add(makeAnimation(0.0, 10.0), "translation.x", kFirst);
+    frame(0.5);
+    ZDRAnimationManagerPauseAnimationForKey(manager, node, kFirst, true);
+    ZDRAnimationManagerPauseAnimationForKey(manager, node, kFirst, true);
+    frame(2.5);
+    EXPECT_EQ(x(), 5);
+    EXPECT_FALSE(ZDRAnimationManagerNeedsRedraw(manager));
+    ZDRAnimationManagerPauseAnimationForKey(manager, node, kFirst, false);
+    EXPECT_TRUE(ZDRAnimationManagerNeedsRedraw(manager));
+    frame(2.75);
+    EXPECT_EQ(x(), 7.5);
+}
+
+TEST_F(AnimationManager, LeavesAnimationsInSceneTimeToTheSceneClock)
+{
+    auto animation = makeAnimation(0.0, 10.0);
+    ZDRAnimationSetIsSceneTimeBased(animation, true);
+    ZDRAnimationSetBeginTime(animation, 1);
+    ZDRAnimationSetSpeed(animation, 2);
+    add(animation, "translation.x", kFirst);
+    double start, end;
+    ASSERT_TRUE(ZDRAnimationManagerGetSceneTimeRange(manager, &start, &end));
+    EXPECT_EQ(start, 1);
+    EXPECT_EQ(end, 3);
+    for (auto [time, expected] : {std::pair{1.25, 5}, {1.5, 10}, {5, 0}, {1.25, 5}}) {
+        sceneTime = time;
+        frame(100);
+        EXPECT_EQ(x(), expected) << time;
+        EXPECT_FALSE(ZDRAnimationManagerNeedsRedraw(manager));
+    }
+    EXPECT_TRUE(ZDRAnimationManagerContainsSceneTimeBasedAnimation(manager));
+    ZDREntityRemoveAllAnimations(node);
+    frame(100);
+    EXPECT_FALSE(ZDRAnimationManagerContainsSceneTimeBasedAnimation(manager));
+}
+
+TEST_F(AnimationManager, DoesNotKeepTheSceneThatItAnimates)
+{
+    uint64_t sceneID = ZDRGetSceneID(scene);
+    ZDRModelInfo place = find(node, "alpha"_hb);
+    ZDRAnimationManagerAddAnimationForKey(manager, makeAnimation(0.0f, 1.0f).get(),
+        ZDRModelTargetCreateWithModelDescription(&place).get(), scene, kFirst, nullptr);
+    scene = nullptr;
+    EXPECT_EQ(ZDRSceneGetSceneWithSceneID(sceneID), nullptr);
+}
+
+// Keyframes, which take a shorter way while they play alone
+
+struct KeyframedScene : AnimatedScene {
+    HBRef<ZDRKeyframeController> controller =
+        ZDRKeyframeControllerCreateWithCapacity(2, kZDRBaseTypeHGFloat, false, false, false, false);
+    HBRef<ZDRKeyframedAnimation> animation = ZDRKeyframedAnimationCreate();
+
+    KeyframedScene()
+    {
+        setKey(0, 0);
+        setKey(1, 10);
+        ZDRKeyframedAnimationSetController(animation, controller);
+        ZDRAnimationSetRepeatCount(animation, 3);
+        add(animation, "translation.x", kFirst);
+        frame(0.1);
+        frame(0.25);
+        EXPECT_EQ(x(), 2.5);
+    }
+    void setKey(int index, double value)
+    {
+        ZDRKeyframeControllerSetKeyframeAtIndex(controller, index, &value,
+            kZDRKeyframeInterpolationLinear, nullptr, nullptr, nullptr, index, 0, 0, 0);
+    }
+};
+
+TEST_F(KeyframedScene, FollowsItsKeysAndItsAnimation)
+{
+    setKey(1, 20);
+    frame(0.5);
+    EXPECT_EQ(x(), 10);
+    ZDRAnimationSetSpeed(animation, 0.5);
+    frame(0.75);
+    EXPECT_EQ(x(), 7.5);
+    auto other = makeAnimation(1.0, 1.0);
+    ZDRAnimationSetAdditive(other, true);
+    add(other, "translation.x", kSecond);
+    frame(0.75);
+    EXPECT_EQ(x(), 8.5);
+}
+
+TEST_F(KeyframedScene, FiresEventsFromWhereItIs)
+{
+    EventLog log;
+    ZDRAnimationSetAnimationEvents(animation, log.createEvents({0.1, 0.3}, nullptr).get());
+    frame(0.5);
+    EXPECT_EQ(log.fired, (decltype(log.fired){{0.3, false}}));
+}
+
+TEST_F(KeyframedScene, PausesAndEnds)
+{
+    ZDRAnimationManagerPauseAnimationForKey(manager, node, kFirst, true);
+    frame(2);
+    EXPECT_EQ(x(), 2.5);
+    ZDRAnimationManagerPauseAnimationForKey(manager, node, kFirst, false);
+    frame(2.25);
+    EXPECT_EQ(x(), 5);
+    frame(5);
+    EXPECT_EQ(x(), 0);
+    frame(5.1);
+    EXPECT_TRUE(ZDRAnimationManagerIsEmpty(manager));
+}
+
+// Archives
+
+static HBRef<ZDRAnimationGroup> createGroup(std::initializer_list<const char*> paths)
+{
+    auto group = ZDRAnimationGroupCreate();
+    for (const char* path : paths) {
+        auto channel = AnimatedScene::makeChannel(makeAnimation(0.0, 10.0), path);
+        ZDRAnimationGroupAppendAnimationChannel(group, channel);
+    }
+    ZDRAnimationSetIsSceneTimeBased(group, true);
+    return group;
+}
+
+TEST_F(AnimationManager, AddsALoadedGroupToWhatItsTargetsHaveInCommon)
+{
+    auto parent = ZDRNodeCreate(), a = ZDRNodeCreate(), b = ZDRNodeCreate();
+    auto identify = [](ZDREntity* entity, HBString* name) { ZDREntitySetID(entity, name); };
+    identify(parent, "parent"_hb);
+    identify(a, "a"_hb);
+    identify(b, "b"_hb);
+    ZDRNodeAddChildNode(node, parent);
+    ZDRNodeAddChildNode(parent, a);
+    ZDRNodeAddChildNode(parent, b);
+    auto addAndFindOwner = [&](ZDRAnimationGroup* group) {
+        ZDRAnimationManagerAddAnimationGroupToSceneForKey(manager, group, scene, nullptr, kFirst);
+        return ZDRAnimationGetOwner(group).get();
+    };
+    auto siblings = createGroup({"/a.translation.x", "/b.translation.x"});
+    EXPECT_EQ(addAndFindOwner(siblings), parent.get());
+    sceneTime = 0.5;
+    frame(0);
+    ZDRVector3 position;
+    ZDRTransformsGetPosition(ZDRNodeGetTransform(b), &position);
+    EXPECT_EQ(position.x, 5);
+
+    auto nested = createGroup({"/a.alpha"});
+    ZDRAnimationGroupAppendSubGroup(nested, createGroup({"/parent.alpha"}).get());
+    EXPECT_EQ(addAndFindOwner(nested), parent.get());
+    EXPECT_EQ(addAndFindOwner(createGroup({"/a.alpha"}).get()), a.get());
+    EXPECT_EQ(addAndFindOwner(createGroup({"translation.x"}).get()), node.get());
+}
+
+TEST_F(AnimationManager, ArchivesAnimationsWithTheWayToTheirNodes)
+{
+    auto copy = ZDRNodeCreate(), other = ZDRNodeCreate();
+    ZDREntitySetID(other, "node"_hb);
+    ZDREntitySetID(copy, "node"_hb);
+    ZDRNodeAddChildNode(node, other);
+    ZDRNodeAddChildNode(node, copy);
+    auto keyframed = ZDRKeyframedAnimationCreate();
+    ZDRAnimationSetIsSceneTimeBased(keyframed, true);
+    auto channel = makeChannel(keyframed, "translation.x");
+    ZDREntityAddAnimationForKey(copy, keyframed, channel, kFirst);
+    auto group = createGroup({"/node.alpha", "alpha"});
+    ZDRAnimationGroupAppendSubGroup(group, createGroup({"scale"}).get());
+    ZDREntityAddAnimationForKey(node, group, nullptr, kSecond);
+    add(makeAnimation(0.0, 1.0), "translation.y", "system time"_hb);
+
+    auto library = ZDRLibraryCreate();
+    ZDRFillLibraryForSerialization(scene, library, nullptr);
+    auto entry = [&](int number) {
+        return HBCast<ZDRAnimationGroup>(
+            ZDRLibraryGetEntry(library, ZDRAnimationGroupGetTypeID(), number));
+    };
+    auto pathOf = [](ZDRAnimationGroup* group, int index) {
+        std::string path;
+        for (HBObject* word :
+            *ZDRAnimationGroupGetAnimationChannelAtIndex(group, index)->targetPath)
+            path += std::string(HBCast<HBString>(word)->text()) + " ";
+        return path;
+    };
+    ASSERT_TRUE(entry(1) && entry(2) && !entry(3));
+    std::string copyID(ZDREntityGetID(copy)->text()), rootID(ZDREntityGetID(node)->text());
+    EXPECT_EQ(copyID.size(), 36);
+    EXPECT_TRUE(ZDREntityGetID(other)->equals("node"));
+    EXPECT_EQ(pathOf(entry(1), 0), "/" + copyID + " translation x ");
+    EXPECT_EQ(pathOf(entry(2), 0), "/node alpha ");
+    EXPECT_EQ(pathOf(entry(2), 1), "/" + rootID + " alpha ");
+    EXPECT_EQ(
+        pathOf(ZDRAnimationGroupGetSubGroupAtIndex(entry(2), 0), 0), "/" + rootID + " scale ");
+    EXPECT_EQ(channel->targetPath->count(), 2); // the running one is as it was
+}
