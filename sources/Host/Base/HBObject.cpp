@@ -1,7 +1,6 @@
 #include "Host/Base/HBObject.h"
 
 #include "Host/Base/HBNumber.h"
-#include "Host/Base/HBPool.h"
 #include "Host/Base/HBString.h"
 #include "Host/Base/HBTable.h"
 
@@ -9,6 +8,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 
 static constexpr uint32_t kMaximumTypeCount = 4096;
 
@@ -191,75 +191,6 @@ void HBObject::die() const
     if (auto finalize = inherited(this, &HBClass::finalize))
         finalize(self);
     self->destroy();
-}
-
-void* HBAllocateInstance(size_t size, size_t alignment, size_t tail)
-{
-    size_t whole = size + tail;
-    void* memory = alignment <= alignof(std::max_align_t)
-        ? std::malloc(whole)
-        : std::aligned_alloc(alignment, (whole + alignment - 1) / alignment * alignment);
-    if (!memory)
-        throw std::bad_alloc();
-    return std::memset(memory, 0, size);
-}
-
-void HBFreeInstance(void* memory, size_t)
-{
-    std::free(memory);
-}
-
-// Under the address sanitizer every instance has a block of its own, or it could not see the use of
-// one that is gone.
-#ifdef __SANITIZE_ADDRESS__
-static constexpr bool kUsesPools = false;
-#else
-static constexpr bool kUsesPools = true;
-#endif
-
-// With the pool locked: the next chunk of blocks.
-static void growPool(HBPool& pool, size_t blockSize, size_t alignment)
-{
-    constexpr size_t kChunkSize = 256 * 1024;
-    size_t size = std::max<size_t>(kChunkSize / blockSize, 1) * blockSize;
-    auto chunk = static_cast<std::byte*>(std::aligned_alloc(alignment, size));
-    if (!chunk)
-        throw std::bad_alloc();
-    pool.next = chunk;
-    pool.end = chunk + size;
-    pool.blockSize = blockSize;
-}
-
-void* HBPoolTake(HBPool& pool, size_t size, size_t alignment)
-{
-    if (!kUsesPools)
-        return HBAllocateInstance(size, alignment);
-    size_t blockSize = (size + alignment - 1) / alignment * alignment;
-    std::unique_lock lock(pool.mutex);
-    if (pool.blockSize && pool.blockSize != blockSize) {
-        std::fprintf(stderr, "HBPool: a derived type needs a pool of its own\n");
-        std::abort();
-    }
-    void* memory = pool.free;
-    if (memory) {
-        std::memcpy(&pool.free, memory, sizeof(void*));
-    } else {
-        if (pool.next == pool.end)
-            growPool(pool, blockSize, alignment);
-        memory = pool.next;
-        pool.next += blockSize;
-    }
-    lock.unlock();
-    return std::memset(memory, 0, size);
-}
-
-void HBPoolGive(HBPool& pool, void* memory)
-{
-    if (!kUsesPools)
-        return std::free(memory);
-    std::lock_guard lock(pool.mutex);
-    std::memcpy(memory, &pool.free, sizeof(void*));
-    pool.free = memory;
 }
 
 bool HBEqual(const HBObject* a, const HBObject* b)

@@ -103,11 +103,17 @@ static_assert(sizeof(HBObject) == 16);
 
 // Zeroed, except for the `tail` bytes behind it. Throws std::bad_alloc.
 void* HBAllocateInstance(size_t size, size_t alignment, size_t tail = 0);
-void HBFreeInstance(void* memory, size_t alignment);
+void HBFreeInstance(void* memory, size_t size, size_t alignment); // the size with the tail
+
+// Any memory, aligned to 16. Small blocks made one after the other lie side by side and cost less
+// than those of malloc. Throws std::bad_alloc.
+void* HBAllocateBlock(size_t size);
+void HBFreeBlock(void* memory, size_t size); // null does nothing
 
 // Memory for the instances of one type, in neighbouring addresses that are used again. A type that
-// wants one has a member `static constexpr HBPool& kPool`.
-void* HBPoolTake(HBPool& pool, size_t size, size_t alignment); // zeroed
+// wants one has a member `static constexpr HBPool& kPool`, and initializes every field: this memory
+// is not zeroed.
+void* HBPoolTake(HBPool& pool, size_t size, size_t alignment);
 void HBPoolGive(HBPool& pool, void* memory);
 
 // The complete object behind a counted T: it adds only how to destroy and free it.
@@ -127,18 +133,21 @@ template <class T> struct HBInstance final : T {
             return HBAllocateInstance(sizeof(HBInstance), alignof(HBInstance));
     }
 
-    static void free(void* memory)
+    static void free(void* memory, size_t tail = 0)
     {
         if constexpr (requires { T::kPool; })
             HBPoolGive(T::kPool, memory);
         else
-            HBFreeInstance(memory, alignof(HBInstance));
+            HBFreeInstance(memory, sizeof(HBInstance) + tail, alignof(HBInstance));
     }
 
     void destroy() override
     {
+        size_t tail = 0;
+        if constexpr (requires { this->tailSize(); })
+            tail = this->tailSize();
         this->~HBInstance();
-        free(this);
+        free(this, tail);
     }
 };
 
@@ -225,13 +234,14 @@ private:
     T* object = nullptr;
 };
 
-template <class T, class... Arguments> HBRef<T> HBConstruct(void* memory, Arguments&&... arguments)
+template <class T, class... Arguments>
+HBRef<T> HBConstruct(void* memory, size_t tail, Arguments&&... arguments)
 {
     T* object;
     try {
         object = new (memory) HBInstance<T>(std::forward<Arguments>(arguments)...);
     } catch (...) {
-        HBInstance<T>::free(memory);
+        HBInstance<T>::free(memory, tail);
         throw;
     }
     if (T::kClass.init)
@@ -242,16 +252,17 @@ template <class T, class... Arguments> HBRef<T> HBConstruct(void* memory, Argume
 // Makes a counted T. The caller owns the only reference.
 template <class T, class... Arguments> HBRef<T> HBCreate(Arguments&&... arguments)
 {
-    return HBConstruct<T>(HBInstance<T>::allocate(), std::forward<Arguments>(arguments)...);
+    return HBConstruct<T>(HBInstance<T>::allocate(), 0, std::forward<Arguments>(arguments)...);
 }
 
-// The same with `tail` more bytes in the one block, right behind the T.
+// The same with `tail` more bytes in the one block, right behind the T, whose tailSize() tells
+// their number again.
 template <class T, class... Arguments>
 HBRef<T> HBCreateWithTail(size_t tail, Arguments&&... arguments)
 {
     static_assert(!requires { T::kPool; } && sizeof(HBInstance<T>) == sizeof(T));
     void* memory = HBAllocateInstance(sizeof(T), alignof(T), tail);
-    return HBConstruct<T>(memory, std::forward<Arguments>(arguments)...);
+    return HBConstruct<T>(memory, tail, std::forward<Arguments>(arguments)...);
 }
 
 template <class T> HBRef<HBObject> HBCreateInstance()

@@ -58,6 +58,7 @@ struct InlineString : HBString {
         byteCount = text.size();
         unitCount = units;
     }
+    size_t tailSize() const { return byteCount + 1; }
 };
 
 } // namespace

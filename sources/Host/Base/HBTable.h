@@ -95,7 +95,7 @@ public:
     {
         for (uint32_t i = next(0); i < used; i = next(i + 1))
             slots[i].~Slot();
-        free(slots);
+        HBFreeBlock(slots, capacity * sizeof(Slot) + indexSize(capacity));
     }
 
     void swap(HBTable& other) noexcept
@@ -357,20 +357,22 @@ private:
             index().enter({hashOf(slots[i].key), i + 1});
     }
 
+    static size_t indexSize(size_t capacity)
+    {
+        if (capacity <= kMaximumUnindexed)
+            return 0;
+        return sizeof(Index) + 2 * capacity * sizeof(IndexEntry) + (capacity + 63) / 64 * 8;
+    }
+
     void allocate(size_t count)
     {
-        size_t indexSize = 0;
-        if (count > kMaximumUnindexed) {
+        if (count > kMaximumUnindexed)
             count = std::bit_ceil(count);
-            indexSize = sizeof(Index) + 2 * count * sizeof(IndexEntry) + (count + 63) / 64 * 8;
-        }
         static_assert(alignof(Slot) <= alignof(std::max_align_t));
-        slots = static_cast<Slot*>(std::malloc(count * sizeof(Slot) + indexSize));
-        if (!slots)
-            throw std::bad_alloc();
+        slots = static_cast<Slot*>(HBAllocateBlock(count * sizeof(Slot) + indexSize(count)));
         capacity = uint32_t(count);
         if (isIndexed()) {
-            std::memset(static_cast<void*>(&index()), 0, indexSize);
+            std::memset(static_cast<void*>(&index()), 0, indexSize(capacity));
             index().mask = 2 * capacity - 1;
         }
     }
