@@ -10,12 +10,13 @@
 
 constinit HBPool kZDRNodePool;
 
-static void initialize(HBObject* object)
+ZDRNode::ZDRNode()
+    : transforms(ZDRTransformsCreate())
 {
-    auto node = static_cast<ZDRNode*>(object);
-    node->transforms = ZDRTransformsCreate();
-    ZDRTransformsSetParent(node->transforms, node);
+    transforms->observer = this;
 }
+
+ZDRNode::~ZDRNode() = default;
 
 // An animation target may keep the transforms longer than the node does.
 static void disownTransforms(ZDRNode* node)
@@ -100,7 +101,6 @@ constinit HBClass kZDRNodeContextClass{
     .name = "ZDRNode",
     .base = &kZDREntityContextClass,
     .create = HBCreateInstance<ZDRNode>,
-    .init = initialize,
     .finalize = finalize,
     .copyDescription = copyDescription,
     .protocols = &protocols,

@@ -67,9 +67,21 @@ struct ZDRNode : ZDREntity {
     float worldOpacity = 1;
     uint8_t hidden = 0;
 
-    ZDRMatrix4x4 worldMatrix;
-    ZDRAABB subtreeBox; // of the node and its descendants, in its own space
-    ZDRAABB localBox;   // of what the node itself draws
+    // Computed before anybody reads them. As members of unions they are left as the memory is, and
+    // making a node does not touch it.
+    union {
+        ZDRMatrix4x4 worldMatrix;
+    };
+    union {
+        ZDRAABB subtreeBox; // of the node and its descendants, in its own space
+    };
+    union {
+        ZDRAABB localBox; // of what the node itself draws
+    };
+
+protected:
+    ZDRNode();
+    ~ZDRNode();
 };
 static_assert(sizeof(ZDRNode) == 384);
 

@@ -473,7 +473,7 @@ bool ZDRNodeHasGeometryLOD(const ZDRNode* node)
 
 void ZDRNodeFreeLevelOfDetailTable(ZDRNode* node)
 {
-    HBFreeInstance(std::exchange(node->levelOfDetailTable, nullptr), 1);
+    std::free(std::exchange(node->levelOfDetailTable, nullptr));
     ZDRNodeSetFlag(node, kZDRNodeHasLevelsOfDetail, false);
 }
 
@@ -491,7 +491,9 @@ static ZDRNodeLODTable* createLevelOfDetailTable(const HBArray* levels)
 {
     auto count = uint16_t(std::min<int64_t>(levels->count(), UINT16_MAX));
     auto table = static_cast<ZDRNodeLODTable*>(
-        HBAllocateInstance(sizeof(ZDRNodeLODTable) + count * sizeof(ZDRNodeLODLevel), 1));
+        std::calloc(1, sizeof(ZDRNodeLODTable) + count * sizeof(ZDRNodeLODLevel)));
+    if (!table)
+        throw std::bad_alloc();
     table->levelCount = count;
     table->thresholdType = uint8_t(ZDRLODGetThresholdType(levels->at<ZDRLOD>(count / 2)));
     for (int i = 0; i < count; i++)

@@ -45,6 +45,9 @@ struct ZDRTransforms : HBObject {
     ZDRQuaternion quaternion{0, 0, 0, 1};
     ZDRVector4 axisAngle; // the angle last, in radians
     ZDRVector3 euler;     // radians
+
+protected:
+    ZDRTransforms() { } // not defaulted: that would write zeros over everything first
 };
 
 uint32_t ZDRTransformsGetTypeID();

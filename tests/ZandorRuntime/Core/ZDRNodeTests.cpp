@@ -56,15 +56,16 @@ TEST(ZDRNode, StandsOnItsOwnWithoutParent)
     expectWorld(orphaned.child, {1, 0, 0}, 0.5f);
 }
 
-TEST(ZDRNode, IsNotToldByTransformsThatItHasGivenUp)
+// Animations may keep transforms longer than the node has them.
+TEST(ZDRNode, IsForgottenByTransformsThatItGivesUp)
 {
     auto node = createNode();
-    HBRef<ZDRTransforms> old = ZDRNodeGetTransform(node);
+    HBRef<ZDRTransforms> first = ZDRNodeGetTransform(node);
     ZDRNodeSetTransform(node, ZDRTransformsCreate().get());
+    EXPECT_EQ(ZDRTransformsGetParent(first), nullptr);
     HBRef<ZDRTransforms> last = ZDRNodeGetTransform(node);
     node = nullptr;
-    ZDRTransformsSetPosition(old, {1, 0, 0}); // reads freed memory if the node is still told
-    ZDRTransformsSetPosition(last, {1, 0, 0});
+    EXPECT_EQ(ZDRTransformsGetParent(last), nullptr);
 }
 
 TEST(ZDRNode, KeepsItsChildrenInOrder)
