@@ -260,6 +260,7 @@ template <class T, class... Arguments> HBRef<T> HBCreate(Arguments&&... argument
 template <class T, class... Arguments>
 HBRef<T> HBCreateWithTail(size_t tail, Arguments&&... arguments)
 {
+    static_assert(requires(const T& object) { object.tailSize(); });
     static_assert(!requires { T::kPool; } && sizeof(HBInstance<T>) == sizeof(T));
     void* memory = HBAllocateInstance(sizeof(T), alignof(T), tail);
     return HBConstruct<T>(memory, tail, std::forward<Arguments>(arguments)...);

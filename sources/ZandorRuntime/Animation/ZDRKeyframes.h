@@ -31,6 +31,7 @@ struct ZDRKeyframes : HBObject {
     double duration = 0; // the time of the last key
     ZDRKeyFrameInterpolator interpolator = nullptr;
 
+    size_t tailSize() const { return size_t(count) * (sizeof(double) + layout.size); }
     const double* times() const { return reinterpret_cast<const double*>(this + 1); }
     const uint8_t* key(int64_t index) const
     {

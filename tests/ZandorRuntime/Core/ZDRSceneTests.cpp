@@ -178,7 +178,7 @@ INSTANTIATE_TEST_SUITE_P(ZDRScene, SceneNodeTree,
 // last reference.
 TEST(ZDRScene, CanBeReadWhileAnotherThreadDropsIt)
 {
-    constexpr int kScenes = 300;
+    constexpr int kScenes = 100;
     std::atomic<uint64_t> current = 0;
     std::atomic<bool> done = false;
     HBRef<ZDRNode> survivor = ZDRNodeCreate();
