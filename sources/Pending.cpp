@@ -285,6 +285,11 @@ HBObject* ZDRLibraryGetEntry(ZDRLibrary* library, uint32_t typeID, int64_t entry
         ? (*entries)[size_t(entryID - 1)].get()
         : nullptr;
 }
+HBRef<HBArray> ZDRLibraryCopyEntriesWithKind(ZDRLibrary* library, uint32_t typeID)
+{
+    auto entries = library->entries.find(typeID);
+    return entries ? HBArrayCreateWithVector(*entries) : nullptr;
+}
 int64_t ZDRLibraryGetEntryID(ZDRLibrary* library, HBObject* object)
 {
     auto entries = library ? library->entries.find(object->typeID()) : nullptr;

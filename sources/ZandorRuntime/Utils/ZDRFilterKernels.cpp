@@ -1,5 +1,8 @@
 #include "ZandorRuntime/Utils/ZDRFilterKernels.h"
 
+#include "Host/Base/HBString.h"
+#include "Host/Graphics/HGPDFContext.h"
+
 #include <cmath>
 #include <numbers>
 
@@ -43,4 +46,26 @@ void ZDRSetupDiscFilterKernel(ZDRVector2* kernel, int64_t count, double scaleX, 
                 std::sin(double(angle)) * radius * scaleY};
         }
     }
+}
+
+void ZDRDrawSmallCrossAtPoint(bool highlighted, HGContext* context, double x, double y)
+{
+    context->setStrokeGray(highlighted ? 0.5 : 0, 0.5);
+    context->moveTo(x, y + std::numbers::sqrt2);
+    context->lineTo(x, y - std::numbers::sqrt2);
+    context->moveTo(x + std::numbers::sqrt2, y);
+    context->lineTo(x - std::numbers::sqrt2, y);
+    context->strokePath();
+}
+
+bool ZDRWriteKernelToURL(const ZDRVector2* kernel, int64_t count, const HBString* path)
+{
+    auto page = HGPDFContextCreate(path->text(), {-120, -120, 240, 240}, "Kernel debug", "Vorlane");
+    if (!page)
+        return false;
+    for (int64_t i = 0; i < count; i++)
+        ZDRDrawSmallCrossAtPoint(false, page, kernel[i].x * 100, kernel[i].y * 100);
+    page->setStrokeGray(0, 1);
+    page->strokeRect({-100, -100, 200, 200});
+    return HGPDFContextFinish(page);
 }

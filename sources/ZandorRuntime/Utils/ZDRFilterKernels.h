@@ -4,6 +4,9 @@
 
 #include <cstdint>
 
+struct HBString;
+struct HGContext;
+
 // Where effect passes take their samples, around the origin and within 1; the scales stretch the
 // pattern.
 void ZDRSetupHaltonFilterKernel(ZDRVector2* kernel, int64_t count, double scaleX, double scaleY);
@@ -11,3 +14,8 @@ void ZDRSetupHammersleyFilterKernel(
     ZDRVector2* kernel, int64_t count, double scaleX, double scaleY);
 // Four rings with a quarter of the points each; what is left over of the count is not set.
 void ZDRSetupDiscFilterKernel(ZDRVector2* kernel, int64_t count, double scaleX, double scaleY);
+
+// A page that shows the points of a kernel in the square around the origin, for debugging. False
+// when the file can't be written.
+bool ZDRWriteKernelToURL(const ZDRVector2* kernel, int64_t count, const HBString* path);
+void ZDRDrawSmallCrossAtPoint(bool highlighted, HGContext* context, double x, double y);

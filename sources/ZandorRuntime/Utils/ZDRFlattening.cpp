@@ -53,8 +53,10 @@ public:
 
 private:
     void collectNode(ZDRNode* node);
+    void mergeGroups();
     void mergeParts(const std::vector<Part>& parts, bool merge);
     void giveAllPartsAMaterial();
+    void addSources(ZDRMesh* mesh, ZDRMeshSourceSemantic semantic) const;
     HBRef<ZDRMeshSource> createSource(
         ZDRMeshSourceSemantic semantic, int64_t inputSet, int64_t componentCount) const;
 
@@ -272,7 +274,27 @@ HBRef<ZDRMeshSource> Flattener::createSource(
     return source;
 }
 
-HBRef<ZDRGeometry> Flattener::createGeometry()
+void Flattener::addSources(ZDRMesh* mesh, ZDRMeshSourceSemantic semantic) const
+{
+    static constexpr int64_t kComponents[kZDRMeshSemanticCount] = {3, 3, 4, 2, 4};
+    int64_t sourceCount = 0;
+    for (const Instance& instance : instances) {
+        sourceCount =
+            std::max(sourceCount, ZDRMeshGetSourcesCountForSemantic(instance.mesh, semantic));
+    }
+    if (sourceCount && !kComponents[semantic]) { // joints, weights, edges
+        ZDRLogWarn("__MergeMeshSources unknown source type\n");
+        return;
+    }
+    for (int64_t inputSet = 0; inputSet < sourceCount; inputSet++) {
+        if (auto source = createSource(semantic, inputSet, kComponents[semantic]))
+            ZDRMeshAddSource(mesh, source);
+    }
+}
+
+// The result
+
+void Flattener::mergeGroups()
 {
     bool hasMaterials = false;
     for (auto [kind, materials] : groups) {
@@ -281,11 +303,15 @@ HBRef<ZDRGeometry> Flattener::createGeometry()
             mergeParts(parts, material && (mergeTransparent || kind & kOpaque));
         }
     }
-    if (hasMaterials) {
-        giveAllPartsAMaterial();
-        std::stable_sort(merged.begin(), merged.end(), comesBefore);
-    }
+    if (!hasMaterials)
+        return;
+    giveAllPartsAMaterial();
+    std::stable_sort(merged.begin(), merged.end(), comesBefore);
+}
 
+HBRef<ZDRGeometry> Flattener::createGeometry()
+{
+    mergeGroups();
     auto geometry = ZDRGeometryCreate();
     auto mesh = ZDRMeshCreate();
     for (const Part& part : merged) {
@@ -293,24 +319,8 @@ HBRef<ZDRGeometry> Flattener::createGeometry()
         if (part.material)
             ZDRGeometryAppendMaterialWithBindInfo(geometry, part.material, part.bindInfo);
     }
-
-    static constexpr int64_t kComponents[kZDRMeshSemanticCount] = {3, 3, 4, 2, 4};
-    for (int32_t i = 0; i < kZDRMeshSemanticCount; i++) {
-        auto semantic = ZDRMeshSourceSemantic(i);
-        int64_t sourceCount = 0;
-        for (const Instance& instance : instances) {
-            sourceCount =
-                std::max(sourceCount, ZDRMeshGetSourcesCountForSemantic(instance.mesh, semantic));
-        }
-        if (!kComponents[i] && sourceCount) {
-            ZDRLogWarn("__MergeMeshSources unknown source type\n");
-            continue;
-        }
-        for (int64_t inputSet = 0; inputSet < sourceCount; inputSet++) {
-            if (auto source = createSource(semantic, inputSet, kComponents[i]))
-                ZDRMeshAddSource(mesh, source);
-        }
-    }
+    for (int32_t semantic = 0; semantic < kZDRMeshSemanticCount; semantic++)
+        addSources(mesh, ZDRMeshSourceSemantic(semantic));
     ZDRGeometrySetMesh(geometry, mesh);
     return geometry;
 }

@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Core/ZDREffectCommonProfile.h"
 
+#include "Host/Graphics/HGImage.h"
 #include "LogLines.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
@@ -369,6 +370,18 @@ INSTANTIATE_TEST_SUITE_P(, ZDRProfileOpacity,
         OpacityCase{"NorIsAnImage", false, 1, kBlack, kWhite, 1, kZDREffectPropertyTransparent},
         OpacityCase{"ButElsewhere", true, 1, kBlack, kWhite, 1, kZDREffectPropertyDiffuse}),
     nameOf);
+
+TEST(ZDREffectCommonProfile, IsTransparentWithATransparentImage)
+{
+    const uint8_t pixel[] = {0, 0, 0, 100};
+    auto image = ZDRImageCreateWithHGImage(HGImageCreate({1, 1, 4}, pixel, sizeof pixel).get());
+    auto material = ZDRMaterialCreate();
+    Profile* profile = ZDRMaterialGetCommonProfile(material);
+    ZDREffectCommonProfileSetImage(profile, kZDREffectPropertyNormal, image);
+    EXPECT_TRUE(ZDREffectCommonProfileIsOpaque(profile));
+    ZDREffectCommonProfileSetImage(profile, kZDREffectPropertyDiffuse, image);
+    EXPECT_FALSE(ZDREffectCommonProfileIsOpaque(profile));
+}
 
 // Content
 

@@ -181,6 +181,8 @@ TEST(ZDRMaterialArchive, BringsBackTheMaterialFromTheLibrary)
     ZDREffectCommonProfileSetImage(profile, kZDREffectPropertyFilter, image);
     ZDREffectCommonProfileSetColor(profile, kZDREffectPropertyReflective, &kRed);
     ZDREffectCommonProfileSetUVSet(profile, kZDREffectPropertyFilter, 1);
+    ZDREffectCommonProfileSetTextureSampler(profile, kZDREffectPropertyFilter,
+        ZDRTextureSamplerCreateWithOptions(1, 1, 2, 4, 3, 1).get());
     ZDREffectCommonProfileSetFloatProperty(profile, kZDREffectPropertyIndexOfRefraction, 1.5f);
     ZDREffectCommonProfileSetTransparencyMode(profile, kZDRTransparencyModeRGBZero);
 

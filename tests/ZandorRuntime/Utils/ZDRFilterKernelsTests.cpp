@@ -1,7 +1,10 @@
 #include "ZandorRuntime/Utils/ZDRFilterKernels.h"
 
+#include "Host/Base/HBString.h"
+#include "TemporaryFolder.h"
 #include "ZandorRuntime/Math/MathMatchers.h"
 
+#include <iterator>
 #include <vector>
 
 using Kernel = std::vector<ZDRVector2>;
@@ -29,4 +32,17 @@ TEST(ZDRFilterKernels, SetDiscsRingByRing)
         {{1, 0}, {-1, 0}, {0, 1.5}, {0, -1.5}, {-0.5, 0}, {0.5, 0}, {0, -0.5}, {0, 0.5}, {7, 7}});
     ZDRSetupDiscFilterKernel(kernel.data(), 3, 1, 1);
     expectNear(kernel, {{1, 0}});
+}
+
+TEST(ZDRFilterKernels, CanBeSeenOnAPage)
+{
+    TemporaryFolder folder;
+    std::string path = folder / "kernel.pdf";
+    Kernel kernel = {{0, 0}, {1, -1}};
+    ASSERT_TRUE(ZDRWriteKernelToURL(kernel.data(), 2, HBStringCreate(path).get()));
+    std::ifstream stream(path, std::ios::binary);
+    std::string file(std::istreambuf_iterator<char>(stream), {});
+    EXPECT_NE(file.find("/MediaBox [ 0 0 240 240 ]"), file.npos);
+    EXPECT_NE(file.find("/Title (Kernel debug)"), file.npos);
+    EXPECT_FALSE(ZDRWriteKernelToURL(kernel.data(), 2, HBStringCreate(path + "/no").get()));
 }
