@@ -22,7 +22,7 @@
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
-#include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManagerRegistry.h"
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
@@ -36,72 +36,6 @@
 #include "ZandorRuntime/Utils/ZDRDebugGeometry.h"
 
 #include <algorithm>
-
-// Cameras and lights
-
-static constexpr ZDRProtocolWords cameraProtocols{.resolveModelPath = ZDRCameraResolveModelPath};
-static constexpr ZDRProtocolWords lightProtocols{.resolveModelPath = ZDRLightResolveModelPath};
-constinit HBClass kZDRCameraContextClass{
-    .name = "ZDRCamera", .base = &kZDREntityContextClass, .protocols = &cameraProtocols};
-constinit HBClass kZDRLightContextClass{
-    .name = "ZDRLight", .base = &kZDREntityContextClass, .protocols = &lightProtocols};
-
-bool ZDRLightGetCastShadow(const ZDRLight* light)
-{
-    return light->castShadow;
-}
-ZDREffectSlot* ZDRLightGetGobo(ZDRLight* light, bool create)
-{
-    if (!light->gobo && create)
-        light->gobo = ZDREffectSlotCreate(light, kZDREffectSlotGobo);
-    return light->gobo;
-}
-
-double ZDRLightGetZNear(const ZDRLight* light)
-{
-    return light->zNear;
-}
-void ZDRLightSetZNear(ZDRLight* light, double distance)
-{
-    light->zNear = distance;
-}
-double ZDRLightGetZFar(const ZDRLight* light)
-{
-    return light->zFar;
-}
-void ZDRLightSetZFar(ZDRLight* light, double distance)
-{
-    light->zFar = distance;
-}
-float ZDRCameraGetFocalDistance(const ZDRCamera* camera)
-{
-    return camera->focalDistance;
-}
-void ZDRCameraSetFocalDistance(ZDRCamera* camera, float distance)
-{
-    camera->focalDistance = distance;
-}
-float ZDRCameraGetFocalSize(const ZDRCamera* camera)
-{
-    return camera->focalSize;
-}
-void ZDRCameraSetFocalSize(ZDRCamera* camera, float size)
-{
-    camera->focalSize = size;
-}
-ZDRProjectionInfos* ZDRCameraGetProjectionInfosPtr(ZDRCamera* camera)
-{
-    return &camera->projectionInfos;
-}
-bool ZDRNodeGetProjectionInfos(ZDRNode*, ZDRProjectionInfos*)
-{
-    return false;
-}
-const ZDRMatrix4x4& ZDRProjectionInfosGetMatrix(ZDRProjectionInfos* infos, const ZDRVector4*)
-{
-    return infos->matrix;
-}
-void ZDRAdjustZRangeOfProjectionInfos(ZDRProjectionInfos*, ZDRNode*, ZDRScene*) { }
 
 // Geometries and materials
 
@@ -214,7 +148,6 @@ constinit HBClass kZDRShaderModifierContextClass{.name = "ZDRShaderModifier"};
 constinit HBClass kZDRFXGLSLProfileContextClass{
     .name = "ZDRFXGLSLProfile", .base = &kZDREffectProfileContextClass};
 constinit HBClass kZDRImageProxyContextClass{.name = "ZDRImageProxy"};
-constinit HBClass kZDRTextureContextClass{.name = "ZDRTexture"};
 
 HBRef<ZDRFXGLSLProfile> ZDRFXGLSLProfileCreate()
 {
@@ -371,3 +304,8 @@ HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage*, HBURL*, HBObject*)
 {
     return nullptr;
 }
+
+// Engine
+
+void ZDRResourceManagerRegistryRetainContext(HGLContext*) { }
+void ZDRResourceManagerRegistryReleaseContext(ZDRRendererContext*, HGLContext*) { }

@@ -1,0 +1,180 @@
+#include "ZandorRuntime/Core/ZDRProjectionInfos.h"
+
+#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+
+#include <algorithm>
+#include <cmath>
+
+double ZDRProjectionInfosGetXFov(const ZDRProjectionInfos* infos)
+{
+    return infos->xFov;
+}
+
+double ZDRProjectionInfosGetYFov(const ZDRProjectionInfos* infos)
+{
+    return infos->yFov;
+}
+
+double ZDRProjectionInfosGetZNear(const ZDRProjectionInfos* infos)
+{
+    return infos->zNear;
+}
+
+double ZDRProjectionInfosGetZFar(const ZDRProjectionInfos* infos)
+{
+    return infos->zFar;
+}
+
+double ZDRProjectionInfosGetOrthographicScale(const ZDRProjectionInfos* infos)
+{
+    return infos->orthographicScale;
+}
+
+double ZDRProjectionInfosGetAspectRatio(const ZDRProjectionInfos* infos)
+{
+    return infos->aspectRatio;
+}
+
+bool ZDRProjectionInfosGetOrtho(const ZDRProjectionInfos* infos)
+{
+    return infos->flags & kZDRProjectionOrthographic;
+}
+
+static void setParameter(ZDRProjectionInfos* infos, double ZDRProjectionInfos::*field, double value)
+{
+    infos->*field = value;
+    infos->flags &= uint8_t(~kZDRProjectionCustomMatrix);
+}
+
+void ZDRProjectionInfosSetXFov(ZDRProjectionInfos* infos, double degrees)
+{
+    setParameter(infos, &ZDRProjectionInfos::xFov, degrees);
+}
+
+void ZDRProjectionInfosSetYFov(ZDRProjectionInfos* infos, double degrees)
+{
+    setParameter(infos, &ZDRProjectionInfos::yFov, degrees);
+}
+
+void ZDRProjectionInfosSetZNear(ZDRProjectionInfos* infos, double distance)
+{
+    setParameter(infos, &ZDRProjectionInfos::zNear, distance);
+}
+
+void ZDRProjectionInfosSetZFar(ZDRProjectionInfos* infos, double distance)
+{
+    setParameter(infos, &ZDRProjectionInfos::zFar, distance);
+}
+
+void ZDRProjectionInfosSetOrthographicScale(ZDRProjectionInfos* infos, double scale)
+{
+    setParameter(infos, &ZDRProjectionInfos::orthographicScale, scale);
+}
+
+void ZDRProjectionInfosSetAspectRatio(ZDRProjectionInfos* infos, double ratio)
+{
+    infos->aspectRatio = ratio;
+}
+
+void ZDRProjectionInfosSetOrtho(ZDRProjectionInfos* infos, bool orthographic)
+{
+    infos->flags &= uint8_t(~(kZDRProjectionOrthographic | kZDRProjectionCustomMatrix));
+    infos->flags |= orthographic ? kZDRProjectionOrthographic : 0;
+}
+
+static void computeOrthographic(ZDRProjectionInfos* infos, const ZDRVector4* viewport)
+{
+    double halfWidth = infos->orthographicScale, halfHeight = infos->orthographicScale;
+    float aspect = viewport && viewport->w != 0 ? float(viewport->z / viewport->w) : 1;
+    if (aspect > 1)
+        halfWidth *= aspect;
+    else
+        halfHeight /= aspect;
+    ZDRMatrix4x4MakeOrtho(
+        &infos->matrix, -halfWidth, halfWidth, -halfHeight, halfHeight, infos->zNear, infos->zFar);
+}
+
+// One angle spans its axis, and the other axis follows the shape of the viewport.
+static void computePerspective(ZDRProjectionInfos* infos, const ZDRVector4* viewport)
+{
+    double aspect = viewport && viewport->w != 0 ? viewport->z / viewport->w : 1;
+    double x = infos->xFov, y = infos->yFov;
+    if (x == 0 && y == 0)
+        y = 60;
+    if (x != 0 && y != 0) {
+        bool isWider = std::tan(M_PI * x / 360) / std::tan(M_PI * y / 360) > aspect;
+        (isWider ? y : x) = 0;
+    }
+    ZDRMatrix4x4MakePerspective(&infos->matrix, x, y, infos->zNear, infos->zFar);
+    if (x == 0)
+        infos->matrix.m[0] /= aspect;
+    else
+        infos->matrix.m[5] *= aspect;
+}
+
+const ZDRMatrix4x4& ZDRProjectionInfosGetMatrix(
+    ZDRProjectionInfos* infos, const ZDRVector4* viewport)
+{
+    if (infos->flags & kZDRProjectionCustomMatrix)
+        return infos->matrix;
+    if (infos->flags & kZDRProjectionOrthographic)
+        computeOrthographic(infos, viewport);
+    else
+        computePerspective(infos, viewport);
+    return infos->matrix;
+}
+
+void ZDRProjectionInfosSetMatrix(ZDRProjectionInfos* infos, const ZDRMatrix4x4& matrix)
+{
+    infos->matrix = matrix;
+    infos->flags |= kZDRProjectionCustomMatrix;
+}
+
+bool ZDRProjectionInfosApplyAspectRatioOnProjectionMatrix(
+    const ZDRProjectionInfos*, const ZDRVector2&, ZDRMatrix4x4*)
+{
+    return false;
+}
+
+void ZDRAdjustZRangeOfProjectionInfos(ZDRProjectionInfos* infos, ZDRNode* node, ZDRScene* scene)
+{
+    ZDRNode* root = scene ? ZDRSceneGetRootNode(scene) : nullptr;
+    ZDRAABB box;
+    if (!root || !ZDRNodeGetBoundingBox(root, true, &box))
+        return;
+    ZDRVector3 corners[8];
+    ZDRAABBComputeCorners(box, &ZDRNodeGetWorldMatrix(root), corners, 0);
+
+    const ZDRMatrix4x4& world = ZDRNodeGetWorldMatrix(node);
+    ZDRVector3 eye, front;
+    ZDRMatrix4x4GetTranslation(world, &eye);
+    ZDRVector3Rotate({0, 0, -1}, world, &front);
+    auto [nearest, farthest] = std::ranges::minmax(
+        corners, {}, [&](const ZDRVector3& corner) { return ZDRVector3Dot(corner, front); });
+    double eyeDepth = ZDRVector3Dot(eye, front);
+    infos->zNear = std::max(infos->zNear, ZDRVector3Dot(nearest, front) - eyeDepth - 0.0001);
+    infos->zFar = std::max(ZDRVector3Dot(farthest, front) - eyeDepth, infos->zNear) + 0.0001;
+    infos->zFar =
+        std::min(infos->zFar, infos->zNear * 20000); // what the depth buffer can tell apart
+}
+
+static double signOf(double value)
+{
+    return value > 0 ? 1 : value < 0 ? -1 : 0;
+}
+
+void ModifyProjectionMatrix(ZDRMatrix4x4* matrix, const ZDRPlane& plane)
+{
+    double* m = matrix->m;
+    // The corner of the frustum that lies opposite to the plane stays where it is.
+    ZDRVector4 corner{
+        (signOf(plane.a) + m[8]) / m[0], (signOf(plane.b) + m[9]) / m[5], -1, (1 + m[10]) / m[14]};
+    double product =
+        plane.a * corner.x + plane.b * corner.y + plane.c * corner.z + plane.d * corner.w;
+    double scale = float(2 / product);
+    m[2] = plane.a * scale;
+    m[6] = plane.b * scale;
+    m[10] = plane.c * scale + 1;
+    m[14] = plane.d * scale;
+}

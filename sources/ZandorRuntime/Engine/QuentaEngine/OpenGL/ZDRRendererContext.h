@@ -1,0 +1,199 @@
+#pragma once
+
+#include "Host/Base/HBDictionary.h"
+#include "Host/GL/HGLContext.h"
+#include "ZandorRuntime/Core/ZDRTransformsStack.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContextStats.h"
+#include "ZandorRuntime/Math/ZDRColor4.h"
+
+struct ZDRFXGLSLProgramObject;
+struct ZDRFramebuffer;
+struct ZDRMesh;
+struct ZDRMeshElement;
+
+extern HBClass kZDRRendererContextContextClass;
+
+enum ZDRRendererContextTransformStack : int32_t {
+    kZDRTransformStackProjection = 0,
+    kZDRTransformStackView = 1,
+    kZDRTransformStackModel = 2,
+};
+
+enum ZDRRendererContextProfile : uint32_t {
+    kZDRProfileLegacy = 0, // GLSL 1.20, and the fixed functions
+    kZDRProfileCore = 1,   // OpenGL 3.2 core, GLSL 1.50
+};
+
+// The engine's handle on one OpenGL context. It has no lock: whoever calls a function that issues
+// GL holds an HGLContextLock of its GL context. What GL has enabled is not remembered, so callers
+// avoid setting it twice.
+struct ZDRRendererContext : HBObject {
+    static constexpr HBClass& kClass = kZDRRendererContextContextClass;
+
+    HBRef<HGLContext> glContext;
+    uint32_t renderer = 0; // a word of the view's; 0 after each change of the GL context
+
+    // Read from the GL context.
+    ZDRRendererContextProfile profile = kZDRProfileLegacy;
+    int32_t maxTextureUnits = 0;
+    double maxTextureWidth = 0, maxTextureHeight = 0; // 0: as GL says
+    uint32_t sampleCount = 0;
+    uint32_t backBufferBytesPerPixel = 0;
+    uint32_t depthBufferBytesPerPixel = 0;
+    double backBufferWidth = 0, backBufferHeight = 0;
+
+    HBRef<ZDRTransformsStack> transformStacks[3];
+    ZDRPlane frustumPlanes[6]; // right, left, bottom, top, far, near
+
+    HBRef<ZDRStack> framebufferStack; // made by the first bind
+    uint32_t windowFramebuffer = 0;   // bound when the stack was empty
+
+    bool restrictsMaterialProperties = false;
+    bool packsTextures = true;
+    bool hasEnvironmentMapping = true;
+    bool cullsFromMaterialProperties = true;
+    bool blends = true;
+    bool destinationIsPremultiplied = false;
+    ZDRColor4 materialModulation{1, 1, 1, 1}; // times the colour of every element
+    HBRef<HBMutableDictionary> values;        // null when empty
+
+    uint32_t textureUnitOffset = 0;
+    uint32_t unitTargets[32] = {}; // the texture target bound on each unit, 0 for none
+    uint32_t unitsUsed = 0;
+
+    HBRef<ZDRFXGLSLProgramObject> programObject;    // bound
+    HBTable<const ZDRMesh*, uint32_t> vertexArrays; // their names belong to the GL context
+    const ZDRMesh* boundMesh = nullptr;
+    const ZDRMeshElement* boundMeshElement = nullptr;
+
+    ZDRRendererContextStats stats = {};
+};
+
+HBRef<ZDRRendererContext> ZDRRendererContextCreate();
+HBRef<ZDRRendererContext> ZDRRendererContextCreateWithOptions(HBDictionary* options); // not read
+HBRef<ZDRRendererContext> ZDRRendererContextCreateWithGLContext(HGLContext* glContext);
+
+// These two lock the GL context by themselves, to read what it can do.
+void ZDRRendererContextSetGLContext(ZDRRendererContext* context, HGLContext* glContext);
+HGLContext* ZDRRendererContextGetGLContext(const ZDRRendererContext* context);
+
+ZDRRendererContextProfile ZDRRendererContextGetProfile(const ZDRRendererContext* context);
+uint32_t ZDRRendererContextGetRenderer(const ZDRRendererContext* context);
+void ZDRRendererContextSetRenderer(ZDRRendererContext* context, uint32_t renderer);
+void ZDRRendererContextGetMaxTextureSize(
+    const ZDRRendererContext* context, double* width, double* height);
+void ZDRRendererContextSetMaxTextureSize(ZDRRendererContext* context, double width, double height);
+
+// Legacy: true when the name occurs in the list of extensions, be it as a part of one.
+bool ZDRRendererContextExtensionSupported(ZDRRendererContext* context, std::string_view name);
+float ZDRRendererContextGetGraphicAPIVersion(ZDRRendererContext* context); // -1: not known yet
+uint64_t ZDRRendererContextMaximumAvailableTextureMemory();                // bytes
+uint64_t ZDRRendererContextMaximumAvailableVideoMemory();
+const char* ZDRGetGLErrorName(uint32_t error);
+
+// Switches.
+bool ZDRRendererContextGetEnableEnvMapping(const ZDRRendererContext* context);
+void ZDRRendererContextSetEnableEnvMapping(ZDRRendererContext* context, bool enable);
+bool ZDRRendererContextGetEnableTexturePacking(const ZDRRendererContext* context);
+void ZDRRendererContextSetEnableTexturePacking(ZDRRendererContext* context, bool enable);
+void ZDRRendererContextSetEnableCullingFromMaterialProperties(
+    ZDRRendererContext* context, bool enable);
+bool ZDRRendererContextGetEnableRestrictedMaterialProperties(const ZDRRendererContext* context);
+void ZDRRendererContextSetEnableRestrictedMaterialProperties(
+    ZDRRendererContext* context, bool enable);
+bool ZDRRendererContextGetEnableBlending(const ZDRRendererContext* context);
+void ZDRRendererContextSetEnableBlending(ZDRRendererContext* context, bool enable);
+bool ZDRRendererContextGetFramebufferDestinationIsPremultipled(const ZDRRendererContext* context);
+void ZDRRendererContextSetFramebufferDestinationIsPremultipled(
+    ZDRRendererContext* context, bool flag);
+void ZDRRendererContextGetAdditionalMaterialModulationColor(
+    const ZDRRendererContext* context, ZDRColor4* color);
+void ZDRRendererContextSetAdditionalMaterialModulationColor(
+    ZDRRendererContext* context, const ZDRColor4& color);
+uint32_t ZDRRendererContextGetTextureUnitOffset(const ZDRRendererContext* context);
+void ZDRRendererContextSetTextureUnitOffset(ZDRRendererContext* context, uint32_t offset);
+
+// Values of the renderer. Null removes the key.
+HBObject* ZDRRendererContextGetValueForKey(const ZDRRendererContext* context, const HBString* key);
+void ZDRRendererContextSetValueForKey(ZDRRendererContext* context, HBString* key, HBObject* value);
+// False when there are no values at all, whatever the default.
+bool ZDRRendererContextGetBooleanValueForKey(
+    const ZDRRendererContext* context, const HBString* key, bool defaultValue);
+
+// The whole state, around a frame. Core has no way to push and pop it.
+void ZDRRendererContextPushAllStates(ZDRRendererContext* context);
+void ZDRRendererContextPopAllStates(ZDRRendererContext* context);
+void ZDRRendererContextResetAllStates(ZDRRendererContext* context);
+void ZDRRendererContextSetDefaultOptions(ZDRRendererContext* context);
+
+enum ZDRRendererContextCapability : int32_t {
+    kZDRCapabilityDepthTest = 1,
+    kZDRCapabilityFaceCulling = 2,
+};
+void ZDRRendererContextSetEnable(ZDRRendererContext* context, int32_t capability, bool enable);
+bool ZDRRendererContextIsEnabled(ZDRRendererContext* context, int32_t capability);
+
+void ZDRRendererContextSetDoubleSided(ZDRRendererContext* context, bool doubleSided);
+void ZDRRendererContextSetCullMode(ZDRRendererContext* context, int32_t mode); // 0: back faces
+void ZDRRendererContextSetFrontFace(ZDRRendererContext* context, bool counterClockwise);
+bool ZDRRendererContextGetFrontFace(ZDRRendererContext* context);
+void ZDRRendererContextSetEnableWriteToDepth(ZDRRendererContext* context, bool enable);
+void ZDRRendererContextSetEnableReadsFromDepth(ZDRRendererContext* context, bool enable);
+void ZDRRendererContextSetColorMask(ZDRRendererContext* context, bool r, bool g, bool b, bool a);
+void ZDRRendererContextSetEnableBlendMode(ZDRRendererContext* context, bool enable);
+void ZDRRendererContextSetBlendFunc(
+    ZDRRendererContext* context, uint32_t source, uint32_t destination);
+ZDRVector4 ZDRRendererContextGetViewport(ZDRRendererContext* context); // x, y, width, height
+void ZDRRendererContextSetViewport(ZDRRendererContext* context, const ZDRVector4& viewport);
+
+// Transform stacks. What is on top of the projection stack applies after the view, that of the view
+// stack after the model. Multiplying makes matrix x top.
+void ZDRRendererContextPushTransforms(
+    ZDRRendererContext* context, ZDRRendererContextTransformStack which);
+void ZDRRendererContextPopTransforms(
+    ZDRRendererContext* context, ZDRRendererContextTransformStack which);
+const ZDRMatrix4x4& ZDRRendererContextGetMatrix4x4(
+    const ZDRRendererContext* context, ZDRRendererContextTransformStack which);
+// Legacy: also loads GL's own matrix, the model-view one for view and model alike.
+void ZDRRendererContextSetMatrix4x4(ZDRRendererContext* context,
+    ZDRRendererContextTransformStack which, const ZDRMatrix4x4& matrix);
+void ZDRRendererContextMultMatrix4x4(ZDRRendererContext* context,
+    ZDRRendererContextTransformStack which, const ZDRMatrix4x4& matrix);
+void ZDRRendererContextSetTransforms(
+    ZDRRendererContext* context, ZDRRendererContextTransformStack which, ZDRTransforms* transforms);
+void ZDRRendererContextResetModelView(ZDRRendererContext* context);
+ZDRMatrix4x4 ZDRRendererContextComputeModelViewProjectionMatrix(const ZDRRendererContext* context);
+ZDRMatrix4x4 ZDRRendererContextComputeNormalMatrix(const ZDRRendererContext* context);
+
+void ZDRRendererContextLookAt(ZDRRendererContext* context, const ZDRVector3& eye,
+    const ZDRVector3& center, const ZDRVector3& up);
+void ZDRRendererContextLookAtMatrix(ZDRRendererContext* context, const ZDRMatrix4x4& matrix);
+void ZDRRendererContextExtractFrustum(ZDRRendererContext* context);
+
+// Moves near and far a little away from the eye, so that lines lie in front of the faces they
+// outline. Without stacks it changes GL's own projection, in the legacy profile only.
+void ZDRRendererContextPushTweekedProjectionForLineOffset(
+    ZDRRendererContext* context, bool orthographic, bool useStacks, double zNear, double zFar);
+void ZDRRendererContextPopTweekedProjectionForLineOffset(
+    ZDRRendererContext* context, bool useStacks);
+
+// Programs. Binding always tells GL.
+void ZDRRendererContextBindProgramObject(
+    ZDRRendererContext* context, ZDRFXGLSLProgramObject* programObject);
+void ZDRRendererContextUnbindProgramObject(ZDRRendererContext* context);
+ZDRFXGLSLProgramObject* ZDRRendererContextBindedProgramObject(const ZDRRendererContext* context);
+
+// Framebuffers nest over the one that was bound before the first.
+void ZDRRendererContextBindFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* framebuffer);
+void ZDRRendererContextUnbindFramebuffer(ZDRRendererContext* context);
+// Copies colour and depth, samples merged. The rectangle is (x0, y0, x1, y1), by default the whole
+// destination. Leaves the two framebuffers bound for reading and drawing.
+void ZDRRendererContextResolveFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* destination,
+    ZDRFramebuffer* source, const ZDRVector4* rectangle = nullptr);
+
+// Statistics. A frame is reset, drawn and finished; a copy also resets.
+void ZDRRendererContextResetStats(ZDRRendererContext* context);
+void ZDRRendererContextFinishStats(ZDRRendererContext* context);
+void ZDRRendererContextCopyStats(ZDRRendererContext* context, ZDRRendererContextStats* copy);
+void ZDRRendererContextLogStats(const ZDRRendererContext* context);
+void ZDRRenderContextSetBackBufferSize(ZDRRendererContext* context, double width, double height);

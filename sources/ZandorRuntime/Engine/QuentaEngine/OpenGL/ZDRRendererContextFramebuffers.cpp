@@ -1,0 +1,55 @@
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+
+#include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
+#include "ZandorRuntime/Foundation/ZDRStack.h"
+
+#include <epoxy/gl.h>
+
+static void bindName(ZDRRendererContext* context, uint32_t name)
+{
+    glBindFramebuffer(GL_FRAMEBUFFER, name);
+    context->stats.fboSwitches++;
+}
+
+void ZDRRendererContextBindFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* framebuffer)
+{
+    if (!context->framebufferStack)
+        context->framebufferStack = ZDRStackCreate(8, kHBTypeStackCallBacks);
+    if (!ZDRStackGetCount(context->framebufferStack)) {
+        GLint bound = 0;
+        glGetIntegerv(GL_FRAMEBUFFER_BINDING, &bound);
+        context->windowFramebuffer = uint32_t(bound);
+        context->stats.getCount++;
+    }
+    ZDRStackPush(context->framebufferStack);
+    ZDRStackSetValue(context->framebufferStack, framebuffer);
+    bindName(context, ZDRFramebufferGetFBO(framebuffer));
+}
+
+void ZDRRendererContextUnbindFramebuffer(ZDRRendererContext* context)
+{
+    if (!context->framebufferStack || !ZDRStackGetCount(context->framebufferStack))
+        return;
+    ZDRStackPop(context->framebufferStack);
+    if (!ZDRStackGetCount(context->framebufferStack)) {
+        bindName(context, context->windowFramebuffer);
+        return;
+    }
+    auto top = static_cast<ZDRFramebuffer*>(ZDRStackGetValue(context->framebufferStack));
+    bindName(context, top ? ZDRFramebufferGetFBO(top) : 0);
+}
+
+void ZDRRendererContextResolveFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* destination,
+    ZDRFramebuffer* source, const ZDRVector4* rectangle)
+{
+    ZDRVector4 whole;
+    ZDRFramebufferGetSize(destination, &whole.z, &whole.w);
+    const ZDRVector4& area = rectangle ? *rectangle : whole;
+    GLint x0 = GLint(area.x), y0 = GLint(area.y), x1 = GLint(area.z), y1 = GLint(area.w);
+
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, ZDRFramebufferGetFBO(source));
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, ZDRFramebufferGetFBO(destination));
+    context->stats.fboSwitches++;
+    glBlitFramebuffer(
+        x0, y0, x1, y1, x0, y0, x1, y1, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT, GL_NEAREST);
+}

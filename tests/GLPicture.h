@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Host/Graphics/HGImage.h"
+
+#include <cstdint>
+
+// Off-screen memory that a test draws into: colour, depth and stencil, at most 256 pixels a side.
+// Bound, with its viewport, from its making on; the GL context stays locked meanwhile.
+class GLPicture {
+public:
+    GLPicture(int32_t width, int32_t height);
+    ~GLPicture();
+    GLPicture(const GLPicture&) = delete;
+    GLPicture& operator=(const GLPicture&) = delete;
+
+    // Rows from the top. Fails the test when GL has recorded an error.
+    HBRef<HGImage> read() const;
+
+    const int32_t width, height;
+    uint32_t framebuffer = 0;
+
+private:
+    uint32_t buffers[2] = {};
+};
+
+// Compares with a stored PNG, named relative to the folder `tests`. Any channel may differ by
+// `tolerance`. On failure the picture and where it differs are written to `pictures` in the build
+// folder. A new stored picture is drawn by another road or looked at by a person, then copied.
+void expectPicture(const HGImage* picture, const char* name, int32_t tolerance = 2);
