@@ -18,7 +18,7 @@ namespace {
 
 // One value of any base type.
 union KeyValue {
-    alignas(16) uint8_t bytes[sizeof(ZDRMatrix4x4)];
+    uint8_t bytes[sizeof(ZDRMatrix4x4)];
     double numbers[16];
 };
 
@@ -145,56 +145,60 @@ struct TangentWeights {
     }
 };
 
+// Of one key: a time and a value for each component.
+struct Tangents {
+    double in[2 * 16], out[2 * 16];
+
+    void set(int64_t index, const TangentWeights& weights, const Steps& steps)
+    {
+        in[index] = weights.inNext * steps.next + weights.inPrevious * steps.previous;
+        out[index] = weights.outNext * steps.next + weights.outPrevious * steps.previous;
+    }
+};
+
 } // namespace
 
-static float parameterAt(const ZDRGenericSource* source, int64_t index)
+template <class T> static T valueAt(const ZDRGenericSource* source, int64_t index)
 {
-    float parameter = 0;
-    ZDRKeyframeSourceLoad(source, index, &parameter, sizeof parameter);
-    return parameter;
+    T value{};
+    ZDRKeyframeSourceLoad(source, index, &value, sizeof value);
+    return value;
 }
 
-// Only values of doubles have tangents that can be computed.
-static bool computeTangents(ZDRKeyframeSources& sources)
+static Tangents tangentsAt(
+    const ZDRKeyframeSources& sources, int64_t index, int64_t count, int64_t components)
+{
+    Steps times(index, count, [&](int64_t key) { return valueAt<double>(sources.keyTimes, key); });
+    TangentWeights weights(times, valueAt<float>(sources.tensionValues, index),
+        valueAt<float>(sources.continuityValues, index), valueAt<float>(sources.biasValues, index));
+    Tangents tangents;
+    for (int64_t i = 0; i < components; i++) {
+        auto read = [&](int64_t key) { return valueAt<KeyValue>(sources.values, key).numbers[i]; };
+        tangents.set(2 * i, weights, times);
+        tangents.set(2 * i + 1, weights, Steps(index, count, read));
+    }
+    return tangents;
+}
+
+// Only for values that are doubles. Others keep the tangents that they have.
+static void computeTangents(ZDRKeyframeSources& sources)
 {
     int64_t count = ZDRKeyframeSourceGetCount(sources.values);
     if (count < 2 || !ZDRKeyframeSourcesAreConsistent(sources))
-        return false;
+        return;
     ZDRBaseType type = sources.values->accessor->baseType;
     int64_t components = ZDRBaseTypeGetComponentCount(type);
     if (ZDRSizeOfBaseType(type) != components * int64_t(sizeof(double)))
-        return false;
-
-    auto inTangents = ZDRKeyframeSourceCreate(kZDRBaseTypeVector2, components, count);
-    auto outTangents = ZDRKeyframeSourceCreate(kZDRBaseTypeVector2, components, count);
-    auto timeAt = [&](int64_t index) {
-        double time = 0;
-        ZDRKeyframeSourceLoad(sources.keyTimes, index, &time, sizeof time);
-        return time;
-    };
+        return;
+    auto in = ZDRKeyframeSourceCreate(kZDRBaseTypeVector2, components, count);
+    auto out = ZDRKeyframeSourceCreate(kZDRBaseTypeVector2, components, count);
     for (int64_t i = 0; i < count; i++) {
-        Steps times(i, count, timeAt);
-        TangentWeights weights(times, parameterAt(sources.tensionValues, i),
-            parameterAt(sources.continuityValues, i), parameterAt(sources.biasValues, i));
-        double in[32], out[32];
-        auto add = [&](int64_t at, const Steps& steps) {
-            in[at] = weights.inNext * steps.next + weights.inPrevious * steps.previous;
-            out[at] = weights.outNext * steps.next + weights.outPrevious * steps.previous;
-        };
-        for (int64_t component = 0; component < components; component++) {
-            add(2 * component, times);
-            add(2 * component + 1, Steps(i, count, [&](int64_t index) {
-                KeyValue value;
-                ZDRKeyframeSourceLoad(sources.values, index, value.bytes, sizeof value);
-                return value.numbers[component];
-            }));
-        }
-        ZDRKeyframeSourceStore(inTangents, i, in);
-        ZDRKeyframeSourceStore(outTangents, i, out);
+        Tangents tangents = tangentsAt(sources, i, count, components);
+        ZDRKeyframeSourceStore(in, i, tangents.in);
+        ZDRKeyframeSourceStore(out, i, tangents.out);
     }
-    sources.inTangents = std::move(inTangents);
-    sources.outTangents = std::move(outTangents);
-    return true;
+    sources.inTangents = std::move(in);
+    sources.outTangents = std::move(out);
 }
 
 void ZDRKeyframeControllerSetup(ZDRKeyframeController* controller)

@@ -52,11 +52,9 @@ TEST(ZDRTimingFunction, IsLinearForOtherNames)
 
 TEST(ZDRTimingFunction, EndsForAnyControlPoints)
 {
-    for (double c1 : {-1e9, -3.0, 1e9}) {
-        for (double c2 : {-1e9, 4.0, 1e9}) {
-            double points[] = {c1, 0, c2, 1};
-            for (double x = 0; x <= 1; x += 0.01)
-                EXPECT_FALSE(std::isnan(ZDRTimingFunctionSolveCurve(points, x)));
-        }
+    for (auto [c1, c2] : {std::pair{-1e30, 1e30}, {-3.0, -1e16}, {1e9, -1e30}}) {
+        double points[] = {c1, 0, c2, 1};
+        for (double x = 0; x <= 1; x += 0.01)
+            EXPECT_FALSE(std::isnan(ZDRTimingFunctionSolveCurve(points, x)));
     }
 }
