@@ -201,7 +201,7 @@ static HGImageProperties readJPEG(const Bytes& file)
     return properties;
 }
 
-std::optional<HGImageHeader> HGReadImageHeader(std::span<const uint8_t> span)
+std::optional<HGImageHeader> HGImageHeaderRead(std::span<const uint8_t> span)
 {
     Bytes file{span};
     if (file.startsWith("\x89PNG\r\n\x1A\n"))

@@ -12,4 +12,4 @@ struct HGImageHeader {
 };
 
 // Nothing for other formats.
-std::optional<HGImageHeader> HGReadImageHeader(std::span<const uint8_t> file);
+std::optional<HGImageHeader> HGImageHeaderRead(std::span<const uint8_t> file);

@@ -25,6 +25,7 @@ public:
         , loader(gdk_pixbuf_loader_new())
     {
         g_signal_connect(loader, "size-prepared", G_CALLBACK(sizePrepared), this);
+        g_signal_connect(loader, "area-prepared", G_CALLBACK(areaPrepared), nullptr);
     }
     ~Decoding()
     {
@@ -47,6 +48,14 @@ private:
     {
         if (!decoding->sizeKnown(width, height))
             gdk_pixbuf_loader_set_size(loader, 0, 0);
+    }
+
+    // The memory is there, but most codecs have not touched it yet.
+    static void areaPrepared(GdkPixbufLoader* loader, void*)
+    {
+        GdkPixbuf* picture = gdk_pixbuf_loader_get_pixbuf(loader);
+        HGPixelsAskForLargePages(
+            gdk_pixbuf_get_pixels(picture), int64_t(gdk_pixbuf_get_byte_length(picture)));
     }
 
     std::function<bool(int64_t, int64_t)> sizeKnown;
@@ -76,7 +85,7 @@ HBRef<HGImageSource> HGImageSourceCreateWithData(HBData* data)
 {
     if (!data || !data->length())
         return nullptr;
-    if (auto header = HGReadImageHeader(data->span()))
+    if (auto header = HGImageHeaderRead(data->span()))
         return HBCreate<HGImageSource>(data, header->properties);
     if (auto properties = askCodec(data->span()))
         return HBCreate<HGImageSource>(data, *properties);
@@ -166,7 +175,7 @@ static DecodedPicture decode(const HGImageSource* source, int64_t index)
     if (index != 0 || (width && height && !isAcceptable(*width, *height)))
         return {};
     auto file = source->data->span();
-    HGImageHeader header = HGReadImageHeader(file).value_or(HGImageHeader{});
+    HGImageHeader header = HGImageHeaderRead(file).value_or(HGImageHeader{});
     Decoding decoding(isAcceptable);
     if (!writeFile(&decoding, file, header.orientationAt) || !decoding.finish())
         return {};

@@ -9,11 +9,18 @@
 
 // Memory
 
-static constexpr size_t kLargePage = size_t(2) << 20;
+static constexpr size_t kPage = 4096, kLargePage = size_t(2) << 20;
 
 static size_t pagesFor(size_t size)
 {
-    return (size + 4095) & ~size_t(4095);
+    return (size + kPage - 1) & ~(kPage - 1);
+}
+
+void HGPixelsAskForLargePages(uint8_t* memory, int64_t size)
+{
+    size_t before = -reinterpret_cast<uintptr_t>(memory) & (kPage - 1);
+    if (size_t(size) >= 2 * kLargePage)
+        madvise(memory + before, (size_t(size) - before) & ~(kPage - 1), MADV_HUGEPAGE);
 }
 
 // From the address space, so that it is zero without being touched, and aligned, since large pages
@@ -30,7 +37,7 @@ static uint8_t* allocateLargePages(size_t size)
     if (before)
         munmap(begin, before);
     munmap(begin + before + size, kLargePage - before);
-    madvise(begin + before, size, MADV_HUGEPAGE);
+    HGPixelsAskForLargePages(begin + before, int64_t(size));
     return begin + before;
 }
 

@@ -2,8 +2,11 @@
 
 #include "Host/Graphics/HGImage.h"
 
-// Zeroed memory for pixels, or null. Large blocks lie in large pages where the system has them:
-// touching small ones for the first time can take half as long as decoding the picture.
+// Touching new memory for the first time can take as long as decoding a picture into it, unless it
+// comes in large pages. Does nothing for small blocks.
+void HGPixelsAskForLargePages(uint8_t* memory, int64_t size);
+
+// Zeroed memory for pixels, in large pages where the system has them, or null.
 uint8_t* HGPixelsAllocate(int64_t size);
 void HGPixelsFree(uint8_t* memory, int64_t size);
 

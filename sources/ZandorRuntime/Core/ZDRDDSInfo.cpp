@@ -3,7 +3,7 @@
 #include "Host/Base/HBURL.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
-#include "ZandorRuntime/Core/ZDRTextureLevelsInternal.h"
+#include "ZandorRuntime/Core/ZDRTextureFileInternal.h"
 
 #include <algorithm>
 #include <bit>
@@ -127,7 +127,8 @@ std::unique_ptr<ZDRDDSInfo> ZDRDDSInfoCreateWithData(HBData* data)
     if (data->length() < kHeaderLength || ZDRTextureFileRead(data, kMagic) != kMagicValue
         || ZDRTextureFileRead(data, kHeaderSize) != 124
         || (flags & kHasCapsAndFormat) != kHasCapsAndFormat || !format
-        || !ZDRTextureSideIsPossible(info->width) || !ZDRTextureSideIsPossible(info->height))
+        || !ZDRTextureFileSideIsPossible(info->width)
+        || !ZDRTextureFileSideIsPossible(info->height))
         return nullptr;
 
     info->blockSize = format->blockSize;

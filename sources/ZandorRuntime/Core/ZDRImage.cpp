@@ -235,6 +235,11 @@ static void setSizeFromProperties(ZDRImage* image, const HGImageProperties& prop
 
 // Pixels
 
+static bool isEncoded(const ZDRImage* image)
+{
+    return image->sourceKind == kZDRImageSourceURL || image->sourceKind == kZDRImageSourceData;
+}
+
 static HBRef<HGImageSource> openSource(const ZDRImage* image)
 {
     if (HBURL* url = ZDRImageGetURL(image))
@@ -292,7 +297,7 @@ void ZDRImageCacheBitmap(ZDRImage* image)
     BitmapLock lock(bitmapMutex);
     if (image->bitmap)
         return;
-    if (image->sourceKind == kZDRImageSourceURL || image->sourceKind == kZDRImageSourceData)
+    if (isEncoded(image))
         image->bitmap = decode(image);
     else if (auto picture = ZDRImageCopyHGImage(image))
         image->bitmap = draw(image, picture, picture->layout.width, picture->layout.height);
@@ -397,8 +402,9 @@ static bool readSizeOfBitmap(ZDRImage* image)
 
 static void readSizeOfSource(ZDRImage* image)
 {
-    if (auto source = openSource(image)) {
-        setSizeFromProperties(image, source->properties);
+    if (isEncoded(image)) {
+        if (auto source = openSource(image))
+            setSizeFromProperties(image, source->properties);
     } else if (auto picture = ZDRImageCopyHGImage(image)) {
         setSize(image, double(picture->layout.width), double(picture->layout.height));
         if (!picture->layout.hasAlpha())

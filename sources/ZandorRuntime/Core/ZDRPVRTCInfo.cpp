@@ -1,6 +1,6 @@
 #include "ZandorRuntime/Core/ZDRPVRTCInfo.h"
 
-#include "ZandorRuntime/Core/ZDRTextureLevelsInternal.h"
+#include "ZandorRuntime/Core/ZDRTextureFileInternal.h"
 
 #include <algorithm>
 
@@ -27,7 +27,8 @@ std::unique_ptr<ZDRPVRTCInfo> ZDRPVRTCInfoCreateWithData(HBData* data)
     info->height = ZDRTextureFileRead(data, kHeight);
     if (ZDRTextureFileRead(data, kTag) != kTagValue
         || (format != k2BitsPerPixel && format != k4BitsPerPixel)
-        || !ZDRTextureSideIsPossible(info->width) || !ZDRTextureSideIsPossible(info->height))
+        || !ZDRTextureFileSideIsPossible(info->width)
+        || !ZDRTextureFileSideIsPossible(info->height))
         return nullptr;
     info->bitsPerPixel = ZDRTextureFileRead(data, kBitsPerPixel);
     info->hasAlpha = ZDRTextureFileRead(data, kAlphaMask) & 1;

@@ -3,7 +3,6 @@
 #include "Host/Base/HBData.h"
 
 #include <memory>
-#include <optional>
 #include <vector>
 
 // A PVR texture, uploaded as it stands.

@@ -11,7 +11,7 @@
 uint32_t ZDRTextureFileRead(const HBData* file, int64_t offset);
 
 // Larger ones fit no GPU; up to here all sizes fit 64 bits.
-bool ZDRTextureSideIsPossible(uint32_t side);
+bool ZDRTextureFileSideIsPossible(uint32_t side);
 
 // The levels of a texture lie one behind the other, each half as wide and high as the one before,
 // rounded down. They end after 1 × 1, or with the last one that is whole.

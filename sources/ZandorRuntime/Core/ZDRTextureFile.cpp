@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Core/ZDRTextureLevelsInternal.h"
+#include "ZandorRuntime/Core/ZDRTextureFileInternal.h"
 
 #include <algorithm>
 
@@ -11,7 +11,7 @@ uint32_t ZDRTextureFileRead(const HBData* file, int64_t offset)
         | uint32_t(bytes[3]) << 24;
 }
 
-bool ZDRTextureSideIsPossible(uint32_t side)
+bool ZDRTextureFileSideIsPossible(uint32_t side)
 {
     return side >= 1 && side <= 1u << 20;
 }
