@@ -39,6 +39,8 @@ HBRef<ZDRMeshElementEditor> ZDRMeshElementEditorCreateWithMeshElementAndCapacity
     if (!indexes || !length)
         return editor;
     editor->count = std::min<int64_t>(element->count, indexes->length() / length);
+    if (!editor->count)
+        return editor;
     int64_t reserved = std::max(capacity, editor->count) * length;
     bool hasMemory =
         editor->indexes->setLength(reserved) && editor->indexes->setLength(editor->count * length);
