@@ -9,126 +9,99 @@
 #include <thread>
 #include <unordered_map>
 
-static std::vector<std::string> makeTexts(int64_t count)
-{
-    std::vector<std::string> texts;
-    for (int64_t i = 0; i < count; i++)
-        texts.push_back("node-" + std::to_string(i * 7919 % 1000003));
-    return texts;
-}
+static constinit HBClass thingClass{.name = "Thing"};
 
-static std::vector<HBRef<HBString>> makeTextObjects(int64_t count)
-{
-    std::vector<HBRef<HBString>> texts;
-    for (const std::string& text : makeTexts(count))
-        texts.push_back(HBStringCreate(text));
-    return texts;
-}
+namespace {
 
-static std::vector<HBRef<HBObject>> makeObjects(int64_t count)
-{
-    std::vector<HBRef<HBObject>> objects;
-    for (int64_t i = 0; i < count; i++)
-        objects.push_back(HBMutableDictionaryCreate());
-    return objects;
-}
+struct Thing : HBObject {
+    static constexpr HBClass& kClass = thingClass;
+};
 
-static void setTexts(benchmark::State& state)
+// Each of these makes the keys for looking up: equal to those for filling, but not the same texts.
+
+struct Texts {
+    using Key = std::string;
+    static std::vector<Key> makeKeys(int64_t count)
+    {
+        std::vector<Key> keys;
+        for (int64_t i = 0; i < count; i++)
+            keys.push_back("node-" + std::to_string(i * 7919 % 1000003));
+        return keys;
+    }
+};
+
+struct TextObjects {
+    using Key = HBRef<HBString>;
+    static std::vector<Key> makeKeys(int64_t count)
+    {
+        std::vector<Key> keys;
+        for (const std::string& text : Texts::makeKeys(count))
+            keys.push_back(HBStringCreate(text));
+        return keys;
+    }
+};
+
+struct Things {
+    using Key = HBRef<Thing>;
+    static std::vector<Key> makeKeys(int64_t count)
+    {
+        static std::vector<Key> things;
+        while (int64_t(things.size()) < count)
+            things.push_back(HBCreate<Thing>());
+        return {things.begin(), things.begin() + count};
+    }
+};
+
+struct Addresses {
+    using Key = const void*;
+    static std::vector<Key> makeKeys(int64_t count)
+    {
+        auto things = Things::makeKeys(count);
+        return {things.begin(), things.end()};
+    }
+};
+
+struct Dictionary {
+    HBRef<HBMutableDictionary> dictionary = HBMutableDictionaryCreate();
+    void set(HBObject* key, HBObject* value) { dictionary->set(key, value); }
+    HBObject* get(const HBObject* key) const { return dictionary->get(key); }
+};
+
+template <class Key> struct Table {
+    HBTable<Key, HBRef<HBObject>> table;
+    void set(const Key& key, HBObject* value) { table.set(key, value); }
+    HBObject* get(const Key& key) const { return table.find(key)->get(); }
+};
+
+template <class Key> struct Map {
+    std::unordered_map<Key, HBRef<HBObject>> map;
+    void set(const Key& key, HBObject* value) { map[key] = value; }
+    HBObject* get(const Key& key) const { return map.find(key)->second; }
+};
+
+} // namespace
+
+template <class Container, class Keys> static void set(benchmark::State& state)
 {
-    auto keys = makeTextObjects(state.range(0));
+    auto keys = Keys::makeKeys(state.range(0));
     for (auto _ : state) {
-        auto dictionary = HBMutableDictionaryCreate();
+        Container container;
         for (const auto& key : keys)
-            dictionary->set(key, kHBTrue);
-        benchmark::DoNotOptimize(dictionary);
+            container.set(key, kHBTrue);
+        benchmark::DoNotOptimize(container);
     }
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 
-static void setTextsInMap(benchmark::State& state)
+template <class Container, class Keys> static void get(benchmark::State& state)
 {
-    auto keys = makeTexts(state.range(0));
-    for (auto _ : state) {
-        std::unordered_map<std::string, HBRef<HBObject>> map;
-        for (const auto& key : keys)
-            map[key] = kHBTrue;
-        benchmark::DoNotOptimize(map);
-    }
-    state.SetItemsProcessed(state.iterations() * state.range(0));
-}
-
-static void getTexts(benchmark::State& state)
-{
-    auto dictionary = HBMutableDictionaryCreate();
-    for (const auto& key : makeTextObjects(state.range(0)))
-        dictionary->set(key, kHBTrue);
-    auto keys = makeTextObjects(state.range(0)); // equal, but other objects
+    Container container;
+    for (const auto& key : Keys::makeKeys(state.range(0)))
+        container.set(key, kHBTrue);
+    auto keys = Keys::makeKeys(state.range(0));
     for (auto _ : state) {
         for (const auto& key : keys)
-            benchmark::DoNotOptimize(dictionary->get(key));
-    }
-    state.SetItemsProcessed(state.iterations() * state.range(0));
-}
-
-static void getTextsFromMap(benchmark::State& state)
-{
-    auto keys = makeTexts(state.range(0));
-    std::unordered_map<std::string, HBRef<HBObject>> map;
-    for (const auto& key : keys)
-        map[key] = kHBTrue;
-    for (auto _ : state) {
-        for (const auto& key : keys)
-            benchmark::DoNotOptimize(map.find(key)->second.get());
-    }
-    state.SetItemsProcessed(state.iterations() * state.range(0));
-}
-
-static void setObjects(benchmark::State& state)
-{
-    auto keys = makeObjects(state.range(0));
-    for (auto _ : state) {
-        HBTable<const HBObject*, HBRef<HBObject>> table;
-        for (const auto& key : keys)
-            table.set(key.get(), kHBTrue);
-        benchmark::DoNotOptimize(table);
-    }
-    state.SetItemsProcessed(state.iterations() * state.range(0));
-}
-
-static void setObjectsInMap(benchmark::State& state)
-{
-    auto keys = makeObjects(state.range(0));
-    for (auto _ : state) {
-        std::unordered_map<const HBObject*, HBRef<HBObject>> map;
-        for (const auto& key : keys)
-            map[key.get()] = kHBTrue;
-        benchmark::DoNotOptimize(map);
-    }
-    state.SetItemsProcessed(state.iterations() * state.range(0));
-}
-
-static void getObjects(benchmark::State& state)
-{
-    auto keys = makeObjects(state.range(0));
-    HBTable<const HBObject*, HBRef<HBObject>> table;
-    for (const auto& key : keys)
-        table.set(key.get(), kHBTrue);
-    for (auto _ : state) {
-        for (const auto& key : keys)
-            benchmark::DoNotOptimize(table.find(key.get())->get());
-    }
-    state.SetItemsProcessed(state.iterations() * state.range(0));
-}
-
-static void getObjectsFromMap(benchmark::State& state)
-{
-    auto keys = makeObjects(state.range(0));
-    std::unordered_map<const HBObject*, HBRef<HBObject>> map;
-    for (const auto& key : keys)
-        map[key.get()] = kHBTrue;
-    for (auto _ : state) {
-        for (const auto& key : keys)
-            benchmark::DoNotOptimize(map.find(key.get())->second.get());
+            benchmark::DoNotOptimize(container.get(key));
     }
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
@@ -138,14 +111,16 @@ static void sizes(benchmark::internal::Benchmark* benchmark)
     benchmark->Arg(10)->Arg(1000)->Arg(100000);
 }
 
-BENCHMARK(setTexts)->Apply(sizes);
-BENCHMARK(setTextsInMap)->Apply(sizes);
-BENCHMARK(getTexts)->Apply(sizes);
-BENCHMARK(getTextsFromMap)->Apply(sizes);
-BENCHMARK(setObjects)->Apply(sizes);
-BENCHMARK(setObjectsInMap)->Apply(sizes);
-BENCHMARK(getObjects)->Apply(sizes);
-BENCHMARK(getObjectsFromMap)->Apply(sizes);
+BENCHMARK(set<Dictionary, TextObjects>)->Apply(sizes);
+BENCHMARK(set<Map<std::string>, Texts>)->Apply(sizes);
+BENCHMARK(get<Dictionary, TextObjects>)->Apply(sizes);
+BENCHMARK(get<Map<std::string>, Texts>)->Apply(sizes);
+BENCHMARK(set<Dictionary, Things>)->Apply(sizes);
+BENCHMARK(set<Table<const void*>, Addresses>)->Apply(sizes);
+BENCHMARK(set<Map<const void*>, Addresses>)->Apply(sizes);
+BENCHMARK(get<Dictionary, Things>)->Apply(sizes);
+BENCHMARK(get<Table<const void*>, Addresses>)->Apply(sizes);
+BENCHMARK(get<Map<const void*>, Addresses>)->Apply(sizes);
 
 int main(int count, char** arguments)
 {

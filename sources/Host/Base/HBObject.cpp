@@ -14,7 +14,15 @@ static constexpr uint32_t kMaximumTypeCount = 4096;
 
 static constinit std::mutex typeMutex;
 static constinit std::atomic<HBClass*> types[kMaximumTypeCount];
-static constinit uint32_t nextTypeID = kHBFirstFreeTypeID;
+static constinit uint32_t nextValueTypeID = kHBFirstFreeTypeID;
+static constinit uint32_t nextIdentityTypeID = kHBFirstIdentityTypeID;
+
+static bool isComparedByValue(const HBClass* type)
+{
+    while (type && !type->equal)
+        type = type->base;
+    return type != nullptr;
+}
 
 static uint32_t registerType(HBClass& type)
 {
@@ -22,11 +30,13 @@ static uint32_t registerType(HBClass& type)
     uint32_t typeID = type.typeID.load(std::memory_order_relaxed);
     if (typeID)
         return typeID;
-    if (nextTypeID == kMaximumTypeCount) {
-        std::fprintf(stderr, "HBObject: more than %u types\n", kMaximumTypeCount);
+    bool byValue = isComparedByValue(&type);
+    uint32_t& next = byValue ? nextValueTypeID : nextIdentityTypeID;
+    if (next == (byValue ? kHBFirstIdentityTypeID : kMaximumTypeCount)) {
+        std::fprintf(stderr, "HBObject: too many types\n");
         std::abort();
     }
-    typeID = nextTypeID++;
+    typeID = next++;
     types[typeID].store(&type, std::memory_order_release);
     type.typeID.store(typeID, std::memory_order_release);
     return typeID;

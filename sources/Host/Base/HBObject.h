@@ -303,6 +303,14 @@ template <class T, class U> HBRef<T> HBCast(HBRef<U>&& object)
 // The same object, or both null, or equal as their type decides. One null is not equal.
 bool HBEqual(const HBObject* a, const HBObject* b);
 size_t HBHash(const HBObject* object);
+
+// Types whose objects can equal each other have the lower ids. All others are equal when identical.
+inline constexpr uint32_t kHBFirstIdentityTypeID = 1024;
+inline bool HBIsComparedByValue(const HBObject* object)
+{
+    return object->typeID() < kHBFirstIdentityTypeID;
+}
+
 HBRef<HBString> HBCopyDescription(const HBObject* object);
 HBRef<HBString> HBCopyDebugDescription(const HBObject* object);
 

@@ -214,7 +214,7 @@ HBRef<HBObject> Reader::readArray(Made& made, uint64_t at, uint64_t length, uint
 HBRef<HBObject> Reader::readDictionary(Made& made, uint64_t at, uint64_t length, uint32_t depth)
 {
     HBDictionary::Table table;
-    table.reserve(length);
+    table.reserve(std::min<uint64_t>(length, 64)); // all keys may be the same one
     for (uint64_t i = 0; i < length; i++) {
         HBObject* key = readElement(made, at + i * referenceSize, depth);
         HBObject* value =

@@ -227,9 +227,10 @@ void XMLReader::startElement(std::string_view name)
         collections.push_back({name == "dict", {}, {}, {}});
         return;
     }
-    scalar = std::ranges::find(kScalarElements, name, &ScalarElement::name);
-    if (scalar == std::end(kScalarElements))
+    auto found = std::ranges::find(kScalarElements, name, &ScalarElement::name);
+    if (found == std::end(kScalarElements))
         return fail("an unknown element");
+    scalar = found;
     text.clear();
 }
 

@@ -42,24 +42,30 @@ private:
 struct HBObjectsByValue {
     static size_t hash(const HBObject* key)
     {
-        return isText(key) ? HBStringGetHash(static_cast<const HBString*>(key)) : HBHash(key);
+        if (isText(key))
+            return HBStringGetHash(static_cast<const HBString*>(key));
+        return HBIsComparedByValue(key) ? HBHash(key) : HBByValue::hash(key);
     }
     static bool equal(const HBObject* a, const HBObject* b)
     {
-        if (a == b || !isText(a) || !isText(b))
+        if (a == b)
+            return true;
+        if (!isText(a) || !isText(b))
             return HBEqual(a, b);
         return static_cast<const HBString*>(a)->text() == static_cast<const HBString*>(b)->text();
     }
 
-    // Asked for all keys of a small table first.
+    // A small table looks for the same object first, and for an equal one only where there can be
+    // any.
     static bool identical(const HBObject* a, const HBObject* b) { return a == b; }
+    static bool canEqualAnother(const HBObject* key) { return HBIsComparedByValue(key); }
 
 private:
     // Most keys are immutable texts. They need no look at their type's record.
     static bool isText(const HBObject* key) { return key->typeID() == kHBStringTypeID; }
 };
 
-struct HBNothing { };
+struct HBNothing { }; // the value in a table that is a set
 
 // Keys and values in order of insertion: the one table behind dictionaries and sets, and for use
 // inside a source file. It keeps only what is an HBRef. All of it is one block of memory:
@@ -74,8 +80,9 @@ template <class Key, class Value = HBNothing, class Comparison = HBByValue> clas
     };
     struct IndexEntry {
         uint32_t hash;
-        uint32_t slot; // its number + 1; 0 is free
+        uint32_t slot; // its number + 1, or 0
     };
+    static constexpr IndexEntry kLeft{1, 0}; // unlike a free one it may have been passed
 
 public:
     HBTable() = default;
@@ -205,36 +212,38 @@ public:
 private:
     static constexpr uint32_t kMaximumUnindexed = 8;
 
+    // Near keys have near places, which is kind to the processor's caches: objects that are made
+    // one after the other are often looked up so. A key that finds its place taken goes far away,
+    // since where many near keys meet, the next places are taken, too.
     struct Index {
         uint32_t mask;
-        uint32_t holeCount;
+        uint32_t shift; // the number of its bits
+        uint64_t holeCount;
 
         IndexEntry* entries() { return reinterpret_cast<IndexEntry*>(this + 1); }
         uint64_t* holes() { return reinterpret_cast<uint64_t*>(entries() + mask + 1); }
         bool isHole(uint32_t slot) { return holes()[slot / 64] >> slot % 64 & 1; }
 
+        uint32_t first(uint32_t hash) const { return (hash + (hash >> shift)) & mask; }
+        uint32_t next(uint32_t at, uint32_t hash) const
+        {
+            return (at + (hash * 0x9E3779B1 >> 8 | 1)) & mask;
+        }
+
         void enter(IndexEntry entry)
         {
-            uint32_t at = entry.hash & mask;
+            uint32_t at = first(entry.hash);
             while (entries()[at].slot)
-                at = (at + 1) & mask;
+                at = next(at, entry.hash);
             entries()[at] = entry;
         }
 
-        // Entries behind the freed place move up, so that each is still reached from its own.
         void leave(IndexEntry entry)
         {
-            uint32_t free = entry.hash & mask;
-            while (entries()[free].slot != entry.slot)
-                free = (free + 1) & mask;
-            for (uint32_t at = (free + 1) & mask; entries()[at].slot; at = (at + 1) & mask) {
-                uint32_t wanted = entries()[at].hash & mask;
-                if (((at - wanted) & mask) >= ((at - free) & mask)) {
-                    entries()[free] = entries()[at];
-                    free = at;
-                }
-            }
-            entries()[free] = {};
+            uint32_t at = first(entry.hash);
+            while (entries()[at].slot != entry.slot)
+                at = next(at, entry.hash);
+            entries()[at] = kLeft;
         }
     };
 
@@ -250,14 +259,13 @@ private:
             return (key);
     }
 
-    // 0 while nobody needs it. Folded, since strides of equal objects in memory are often multiples
-    // of a power of two.
+    // 0 while nobody needs it.
     template <class K> uint32_t hashOf(const K& key) const
     {
         if (!isIndexed())
             return 0;
         size_t hash = Comparison::hash(comparable(key));
-        return uint32_t(hash + (hash >> 7) + (hash >> 15) + (hash >> 32));
+        return uint32_t(hash + (hash >> 32));
     }
 
     template <class K> Slot* locate(const K& key) { return locate(key, hashOf(key)); }
@@ -276,6 +284,8 @@ private:
                 if (Comparison::identical(slot->key, key))
                     return slot;
             }
+            if (!Comparison::canEqualAnother(key))
+                return nullptr;
         }
         for (Slot* slot = slots; slot != end; slot++) {
             if (Comparison::equal(slot->key, key))
@@ -287,11 +297,12 @@ private:
     template <class K> Slot* locateIndexed(const K& key, uint32_t hash)
     {
         Index& index = this->index();
-        for (uint32_t at = hash & index.mask;; at = (at + 1) & index.mask) {
+        for (uint32_t at = index.first(hash);; at = index.next(at, hash)) {
             IndexEntry entry = index.entries()[at];
-            if (!entry.slot)
+            if (!entry.slot && !entry.hash)
                 return nullptr;
-            if (entry.hash == hash && Comparison::equal(slots[entry.slot - 1].key, key))
+            if (entry.hash == hash && entry.slot
+                && Comparison::equal(slots[entry.slot - 1].key, key))
                 return &slots[entry.slot - 1];
         }
     }
@@ -344,16 +355,7 @@ private:
         allocate(count);
         for (uint32_t i = old.next(0); i < old.used; i = old.next(i + 1))
             new (slots + used++) Slot(std::move(old.slots[i]));
-        if (!isIndexed())
-            return;
-        if (old.isIndexed() && !old.index().holeCount) {
-            for (uint32_t i = 0; i <= old.index().mask; i++) {
-                if (old.index().entries()[i].slot)
-                    index().enter(old.index().entries()[i]);
-            }
-            return;
-        }
-        for (uint32_t i = 0; i < used; i++)
+        for (uint32_t i = 0; isIndexed() && i < used; i++)
             index().enter({hashOf(slots[i].key), i + 1});
     }
 
@@ -374,6 +376,7 @@ private:
         if (isIndexed()) {
             std::memset(static_cast<void*>(&index()), 0, indexSize(capacity));
             index().mask = 2 * capacity - 1;
+            index().shift = uint32_t(std::bit_width(index().mask));
         }
     }
 

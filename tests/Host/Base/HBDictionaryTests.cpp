@@ -34,6 +34,34 @@ TEST(HBDictionary, KeepsTheOrderOfInsertion)
     EXPECT_EQ(text(dictionary), "{b = B, d = d, a = A}");
 }
 
+static constinit HBClass runtimeKeyClass{.name = "RuntimeKey"};
+
+struct RuntimeKey : HBObject {
+    static constexpr HBClass& kClass = runtimeKeyClass;
+};
+
+// Both sorts of key in one dictionary, of few entries and of many.
+TEST(HBDictionary, FindsValuesByEqualityAndRuntimeObjectsByIdentity)
+{
+    for (int count : {3, 50}) {
+        auto dictionary = HBMutableDictionaryCreate();
+        std::vector<HBRef<RuntimeKey>> runtimeKeys;
+        for (int i = 0; i < count; i++) {
+            runtimeKeys.push_back(HBCreate<RuntimeKey>());
+            auto number = HBNumberCreate(i);
+            dictionary->set(runtimeKeys.back(), number);
+            dictionary->set(number, runtimeKeys.back());
+        }
+        for (int i = 0; i < count; i++) {
+            auto equal = HBNumberCreate(double(i));
+            EXPECT_EQ(dictionary->get(equal), runtimeKeys[size_t(i)]);
+            EXPECT_TRUE(HBEqual(dictionary->get(runtimeKeys[size_t(i)]), equal));
+        }
+        auto other = HBCreate<RuntimeKey>();
+        EXPECT_FALSE(dictionary->contains(other));
+    }
+}
+
 TEST(HBDictionary, IsEqualInAnyOrder)
 {
     auto first = HBDictionaryCreate({{"a"_hb, kHBTrue}, {"b"_hb, kHBFalse}, {"c"_hb, nullptr}});

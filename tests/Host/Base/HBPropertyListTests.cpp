@@ -1,8 +1,11 @@
 #include "Host/Base/HBPropertyList.h"
 
+#include "Host/Base/GermanLocale.h"
 #include "Host/Base/HBArray.h"
 #include "Host/Base/HBDate.h"
+#include "Host/Base/HBFile.h"
 #include "Host/Base/HBNumber.h"
+#include "TemporaryFolder.h"
 
 #include <gtest/gtest.h>
 
@@ -165,6 +168,27 @@ INSTANTIATE_TEST_SUITE_P(Cases, XMLPropertyList,
         XMLCase{"NotClosed", "<array><true/>", "null"}),
     [](const auto& info) { return info.param.name; });
 
+TEST(HBPropertyList, ReadsNumbersAlikeInEveryLocale)
+{
+    GermanLocale locale;
+    EXPECT_EQ(describe(read("<plist><real>0.5</real></plist>")), "0.5");
+}
+
+TEST(HBPropertyList, IsWrittenIntoAFile)
+{
+    TemporaryFolder folder;
+    auto list = sampleList();
+    EXPECT_TRUE(HBPropertyListWriteToFile(list, folder / "list"));
+    auto again = HBPropertyListCreateWithData(HBFileRead(folder / "list").get());
+    EXPECT_TRUE(HBEqual(again, list));
+
+    HBRef<HBError> error;
+    EXPECT_FALSE(HBPropertyListWriteToFile(kHBNull, folder / "list", &error));
+    EXPECT_EQ(error->domain, kHBErrorDomainFile);
+    EXPECT_FALSE(HBPropertyListWriteToFile(list, folder / "no/list", &error));
+    EXPECT_EQ(error->domain, kHBErrorDomainPOSIX);
+}
+
 static std::string repeat(std::string_view text, int count)
 {
     std::string repeated;
@@ -240,7 +264,8 @@ TEST(HBPropertyList, RefusesToWriteWhatCouldNotBeRead)
 }
 
 // A list of arrays that refer to each other: `references[i]` is what array i holds.
-static std::string arrays(const std::vector<std::vector<int>>& references)
+// Offsets and references take `size` bytes.
+static std::string arrays(const std::vector<std::vector<int>>& references, int size = 2)
 {
     std::string bytes = "bplist00", offsets;
     auto put = [](std::string& bytes, uint64_t value, int length) {
@@ -248,14 +273,14 @@ static std::string arrays(const std::vector<std::vector<int>>& references)
             bytes += char(value >> 8 * length);
     };
     for (const auto& array : references) {
-        put(offsets, bytes.size(), 2);
+        put(offsets, bytes.size(), size);
         put(bytes, 0xA0 + array.size(), 1);
         for (int reference : array)
-            put(bytes, uint64_t(reference), 2);
+            put(bytes, uint64_t(reference), size);
     }
     uint64_t start = bytes.size();
     bytes += offsets;
-    put(bytes, 0x0202, 8);
+    put(bytes, uint64_t(size << 8 | size), 8);
     put(bytes, references.size(), 8);
     put(bytes, 0, 8);
     put(bytes, start, 8);
@@ -289,6 +314,8 @@ TEST(HBPropertyList, ReadsDeepAndSharedArraysWithinReason)
 {
     EXPECT_NE(read(arrays(chain(2500, 1))), nullptr);
     EXPECT_EQ(read(arrays(chain(3000, 1))), nullptr);
+    for (int size = 1; size <= 8; size++)
+        EXPECT_EQ(describe(read(arrays({{2, 1}, {2, 2}, {}}, size))), "((), ((), ()))");
     EXPECT_EQ(read(arrays({{0}})), nullptr);
     EXPECT_EQ(read(arrays({{1, 1}, {0}})), nullptr);
     EXPECT_NE(read(arrays({{1, 1, 1}, {2}, {}})), nullptr);
