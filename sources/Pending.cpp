@@ -3,7 +3,7 @@
 
 #include "Host/Base/HBFile.h"
 #include "Host/Graphics/HGImageSource.h"
-#include "ZandorIO/ZDRLibrary.h"
+#include "ZandorIO/Core/ZDRIOImport.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
@@ -19,6 +19,7 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRProjectionInfos.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
@@ -188,118 +189,38 @@ ZDRBaseType ZDRShaderModifierGetUniformType(const ZDRShaderModifier*, const HBSt
     return kZDRBaseTypeNone;
 }
 
-// The library of entries
+// Documents
 
-HBString* const VORSceneSourceFormat = "kSceneSourceFormat"_hb;
-
-constinit HBClass kZDRLibraryContextClass{.name = "ZDRLibrary"};
-
-HBRef<ZDRLibrary> ZDRLibraryCreate()
+static HBRef<ZDRScene> refuseDocument(HBString* reason, const ZDRSceneSourceStatusBlock& block)
 {
-    return HBCreate<ZDRLibrary>();
-}
-int64_t ZDRLibraryAddEntry(ZDRLibrary* library, HBObject* object)
-{
-    if (int64_t entryID = ZDRLibraryGetEntryID(library, object))
-        return entryID;
-    auto& entries = library->entries[object->typeID()];
-    entries.push_back(object);
-    return int64_t(entries.size());
-}
-void ZDRLibraryRemoveEntry(ZDRLibrary* library, uint32_t typeID, int64_t entryID)
-{
-    if (ZDRLibraryGetEntry(library, typeID, entryID))
-        library->entries[typeID][size_t(entryID - 1)] = nullptr;
-}
-HBObject* ZDRLibraryGetEntry(ZDRLibrary* library, uint32_t typeID, int64_t entryID)
-{
-    auto entries = library->entries.find(typeID);
-    return entries && uint64_t(entryID - 1) < entries->size()
-        ? (*entries)[size_t(entryID - 1)].get()
-        : nullptr;
-}
-HBRef<HBArray> ZDRLibraryCopyEntriesWithKind(ZDRLibrary* library, uint32_t typeID)
-{
-    auto entries = library->entries.find(typeID);
-    return entries ? HBArrayCreateWithVector(*entries) : nullptr;
-}
-int64_t ZDRLibraryGetEntryID(ZDRLibrary* library, HBObject* object)
-{
-    auto entries = library ? library->entries.find(object->typeID()) : nullptr;
-    auto found = entries ? std::find(entries->begin(), entries->end(), object)
-                         : std::vector<HBRef<HBObject>>::iterator();
-    return entries && found != entries->end() ? found - entries->begin() + 1 : 0;
-}
-HBDictionary* ZDRLibraryGetSerializedDictionary(const ZDRLibrary* library)
-{
-    return library->serialized;
-}
-ZDRLibrary* ZDRLibraryFromOptions(const HBDictionary* options)
-{
-    return options ? options->get<ZDRLibrary>("__library__"_hb) : nullptr;
-}
-HBObject* ZDRLibraryGetEntryWithUniqueID(ZDRLibrary*, HBString*)
-{
+    ZDRSceneSourceReportError(
+        block, 1, ZDRSceneSourceCreateError(kZDRErrorUnknownFormat, reason).get());
     return nullptr;
 }
-HBObject* ZDRLibraryGetEntryWithDocumentID(ZDRLibrary* library, HBString* identifier)
+HBRef<ZDRScene> ZDRIO_COLLADA_LoadScene(HBURL*, HBData*, ZDRLibrary*, HBDictionary*,
+    const ZDRSceneSourceStatusBlock& block, HBMutableDictionary*)
 {
-    for (auto [type, entries] : library->entries) {
-        for (HBObject* entry : entries) {
-            auto entity = HBCast<ZDREntity>(entry);
-            if (entity && ZDREqual(ZDREntityGetID(entity), identifier))
-                return entity;
-        }
-    }
-    return nullptr;
+    return refuseDocument("COLLADA documents cannot be read yet"_hb, block);
 }
-int64_t ZDRLibraryGetRemappedID(ZDRLibrary* library, int64_t archivedID, uint32_t typeID)
+void ZDRIO_COLLADA_PerformConsistencyCheck(HBURL*, const ZDRSceneSourceStatusBlock& block)
 {
-    return ZDRLibraryGetEntry(library, typeID, archivedID) ? archivedID : 0;
+    refuseDocument("COLLADA documents cannot be read yet"_hb, block);
 }
-
-static constexpr struct {
-    HBString* name;
-    HBClass* type;
-} kLibraryTypes[] = {
-    {"mesh"_hb, &kZDRGeometryContextClass},
-    {"geometry"_hb, &kZDRMeshContextClass},
-    {"genericSource"_hb, &kZDRGenericSourceContextClass},
-    {"geometrySource"_hb, &kZDRMeshSourceContextClass},
-};
-
-HBString* ZDRLibraryGetStringForType(uint32_t typeID)
+bool ZDRIO_COLLADA_WriteScene(ZDRScene*, HBURL*, ZDRLibrary*, HBDictionary*, HBObject*,
+    const ZDRSceneExportProgressBlock& block)
 {
-    for (auto [name, type] : kLibraryTypes) {
-        if (HBClassGetTypeID(*type) == typeID)
-            return name;
-    }
-    return nullptr;
+    bool stop = false;
+    if (block)
+        block(0, ZDRErrorCreate(0, "COLLADA documents cannot be written yet"_hb, nullptr).get(),
+            &stop);
+    return false;
 }
-uint32_t ZDRLibraryGetTypeForString(const HBString* key)
+HBRef<ZDRScene> ZDRIO_OBJ_LoadScene(HBURL*, ZDRLibrary*, HBDictionary*,
+    const ZDRSceneSourceStatusBlock& block, HBMutableDictionary*)
 {
-    for (auto [name, type] : kLibraryTypes) {
-        if (HBEqual(name, key))
-            return HBClassGetTypeID(*type);
-    }
-    return 0;
+    return refuseDocument("OBJ files cannot be read yet"_hb, block);
 }
-
-// Files
-
-HBRef<HBData> ZDRCreateDataWithContentOfURL(HBURL* url, HBRef<HBError>* error)
-{
-    return HBFileReadURL(url, error);
-}
-HBRef<HGImageSource> ZDRCreateImageSourceWithURL(HBURL* url)
-{
-    return HGImageSourceCreateWithURL(url);
-}
-HBRef<HBURL> ZDRIOCopyResolvedImageURL(HBURL* url, const HBDictionary*)
-{
-    auto path = url->copyFileSystemPath();
-    return path && HBFileIsReadable(path->text()) ? url : nullptr;
-}
+void ZDRIOFinalizeLoadScene(ZDRScene*, ZDRLibrary*, HBDictionary*, HBMutableDictionary*) { }
 HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage*, HBURL*, HBObject*)
 {
     return nullptr;
@@ -309,3 +230,7 @@ HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage*, HBURL*, HBObject*)
 
 void ZDRResourceManagerRegistryRetainContext(HGLContext*) { }
 void ZDRResourceManagerRegistryReleaseContext(ZDRRendererContext*, HGLContext*) { }
+bool ZDRRendererContextTextureSamplerImpliesPow2TextureSize(const ZDRTextureSampler*)
+{
+    return false;
+}

@@ -277,7 +277,7 @@ void ZDRKeyframeControllerSetDefaultInterpolationMode(
 int64_t ZDRKeyframeSourceLoad(
     const ZDRGenericSource* source, int64_t index, void* destination, int64_t capacity)
 {
-    if (index >= ZDRKeyframeSourceGetCount(source)
+    if (index < 0 || index >= ZDRKeyframeSourceGetCount(source)
         || !ZDRSourceAccessorHoldsValues(source->accessor, index, 1))
         return 0;
     int64_t length = ZDRSourceAccessorGetPlatformValueLength(source->accessor);

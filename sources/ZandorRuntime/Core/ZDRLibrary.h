@@ -9,7 +9,7 @@ HBObject* ZDRLibraryGetEntry(ZDRLibrary* library, uint32_t typeID, int64_t entry
 // By the identifiers of the document it comes from. Null when absent.
 HBObject* ZDRLibraryGetEntryWithUniqueID(ZDRLibrary* library, HBString* identifier);
 HBObject* ZDRLibraryGetEntryWithDocumentID(ZDRLibrary* library, HBString* identifier);
-HBRef<HBArray> ZDRLibraryCopyEntriesWithKind(ZDRLibrary* library, uint32_t typeID); // or null
+HBRef<HBArray> ZDRLibraryCopyEntriesWithKind(ZDRLibrary* library, uint32_t typeID);
 int64_t ZDRLibraryGetEntryID(ZDRLibrary* library, HBObject* object); // 0 when absent
 // The ID that the reader gave to an entry of the archive, 0 when there is none.
 int64_t ZDRLibraryGetRemappedID(ZDRLibrary* library, int64_t archivedID, uint32_t typeID);

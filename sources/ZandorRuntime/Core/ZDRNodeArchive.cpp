@@ -101,8 +101,10 @@ void ZDRNodeFillLibraryForSerialization(
     if (HBDictionary* info = ZDRNodeGetLightmapInfo(node))
         addToLibrary(info->get<ZDRImage>(kImageKey), library, options);
 
-    for (ZDRNode* child = node->firstChild; child; child = child->nextSibling)
-        addToLibrary(child, library, options);
+    for (ZDRNode* child = node->firstChild; child; child = child->nextSibling) {
+        if (!ZDRNodeIsGizmo(child))
+            addToLibrary(child, library, options);
+    }
 }
 
 // Reading

@@ -19,11 +19,15 @@ static bool failAsMalformed(HBRef<HBError>* error)
 
 // Writing
 
+// A node without an entry, a gizmo for example, is left out with all below it.
 static HBRef<HBDictionary> copySerializedHierarchy(ZDRNode* node, ZDRLibrary* library)
 {
     auto entryID = int32_t(ZDRLibraryGetEntryID(library, node));
-    if (!entryID)
-        ZDRLogErr("ZDRSceneRef _copySerializedHierarchy: lib entry not found");
+    if (!entryID) {
+        if (!ZDRNodeIsGizmo(node))
+            ZDRLogErr("ZDRSceneRef _copySerializedHierarchy: lib entry not found");
+        return nullptr;
+    }
     auto list = HBMutableDictionaryCreate();
     list->set("nodeID"_hb, HBNumberCreate(entryID));
     if (ZDRNodeHasChildren(node)) {

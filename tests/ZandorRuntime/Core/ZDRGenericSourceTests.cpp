@@ -1,3 +1,4 @@
+#include "FinalizeFromLibrary.h"
 #include "LogLines.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDRGenericSource.h"
@@ -225,7 +226,7 @@ TEST(ZDRGenericSource, DoesNotFormRings)
     for (int i = 0; i < 2; i++) {
         accessors[i]->set("sourceID"_hb, HBNumberCreate(int64_t(2 - i)));
         auto list = HBDictionaryCreate({{"accessor"_hb, accessors[i].get()}});
-        EXPECT_TRUE(ZDRFinalizeDeserialization(sources[i], library, list, nullptr));
+        EXPECT_TRUE(finalizeFromLibrary(sources[i], library, list, nullptr));
     }
     EXPECT_EQ(sources[0]->dataOwner, sources[1]);
     EXPECT_EQ(sources[1]->dataOwner, nullptr);

@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 
+#include "FinalizeFromLibrary.h"
 #include "LogLines.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
@@ -205,7 +206,7 @@ TEST(ZDRGeometryArchive, BringsBackMeshAndMaterials)
 
     auto read = ZDRGeometryCreate();
     ASSERT_TRUE(ZDRInitWithPropertyList(read, list, nullptr, nullptr));
-    ASSERT_TRUE(ZDRFinalizeDeserialization(read, library, list, nullptr));
+    ASSERT_TRUE(finalizeFromLibrary(read, library, list, nullptr));
     EXPECT_EQ(ZDRGeometryGetMesh(read), mesh.get());
     EXPECT_EQ(ZDRGeometryGetMaterialAtIndex(read, 0), first.get());
     EXPECT_EQ(ZDRGeometryGetMaterialAtIndex(read, 1), second.get());
@@ -230,8 +231,8 @@ TEST_P(GeometryList, FailsAtAnEntryThatIsNotThere)
     ZDRLibraryAddEntry(library, ZDRMaterialCreate().get());
     auto geometry = ZDRGeometryCreate();
     HBRef<HBError> error;
-    EXPECT_EQ(ZDRFinalizeDeserialization(geometry, library, GetParam().list().get(), &error),
-        GetParam().isRead);
+    EXPECT_EQ(
+        finalizeFromLibrary(geometry, library, GetParam().list().get(), &error), GetParam().isRead);
     EXPECT_EQ(!error, GetParam().isRead);
     EXPECT_EQ(ZDRGeometryGetMaterialsAndBindInfoCount(geometry), GetParam().materials);
 }

@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 
+#include "FinalizeFromLibrary.h"
 #include "Host/Base/HBFormat.h"
 #include "LogLines.h"
 #include "ZandorIO/ZDRLibrary.h"
@@ -193,13 +194,13 @@ TEST(ZDRMaterialArchive, BringsBackTheMaterialFromTheLibrary)
     auto effect = ZDRMaterialCopyEffectPropertyList(material, library, nullptr);
     auto effects =
         HBDictionaryCreate({{HBStringCreateWithFormat("%ld", materialID).get(), effect}});
-    library->serialized = HBDictionaryCreate({{"effect"_hb, effects}});
+    library->serializedDictionary = HBDictionaryCreate({{"effect"_hb, effects}});
     auto options = HBDictionaryCreate(
         {{"__library__"_hb, library}, {"versionNumber"_hb, HBNumberCreate(0.12).get()}});
 
     auto read = ZDRMaterialCreate();
     ASSERT_TRUE(ZDRInitWithPropertyList(read, list, options, nullptr));
-    ASSERT_TRUE(ZDRFinalizeDeserialization(read, library, list, nullptr));
+    ASSERT_TRUE(finalizeFromLibrary(read, library, list, nullptr));
     EXPECT_TRUE(HBEqual(ZDRMaterialGetName(read), "paint"_hb));
     EXPECT_EQ(ZDRMaterialGetCullMode(read), kZDRCullModeFront);
     auto readProfile = ZDRMaterialGetCommonProfile(read);
@@ -311,7 +312,7 @@ TEST(ZDRMaterialArchive, StopsAtAnImageThatIsNotThere)
         {"normalImageID"_hb, HBNumberCreate(1).get()}});
     auto list = HBDictionaryCreate({{"commonProfile"_hb, profileList}});
     HBRef<HBError> error;
-    EXPECT_FALSE(ZDRFinalizeDeserialization(material, library, list, &error));
+    EXPECT_FALSE(finalizeFromLibrary(material, library, list, &error));
     EXPECT_TRUE(error);
     auto profile = ZDRMaterialGetCommonProfile(material);
     EXPECT_EQ(ZDREffectCommonProfileGetImage(profile, kZDREffectPropertyAmbient), image.get());

@@ -1,3 +1,4 @@
+#include "FinalizeFromLibrary.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
@@ -72,13 +73,13 @@ static std::vector<HBRef<ZDRMesh>> read(const Document& document, HBRef<HBError>
     }
     for (size_t i = 0; i < sources.size(); i++) {
         HBObject* list = document.sources->at(int64_t(i));
-        EXPECT_TRUE(ZDRFinalizeDeserialization(sources[i], library, list, error));
+        EXPECT_TRUE(finalizeFromLibrary(sources[i], library, list, error));
     }
     std::vector<HBRef<ZDRMesh>> meshes;
     for (HBObject* list : *document.meshes) {
         meshes.push_back(ZDRMeshCreate());
         ZDRInitWithPropertyList(meshes.back(), list, nullptr, error);
-        ZDRFinalizeDeserialization(meshes.back(), library, list, error);
+        finalizeFromLibrary(meshes.back(), library, list, error);
     }
     for (const auto& mesh : meshes)
         ZDRMeshFinishDeserialization(mesh, error);

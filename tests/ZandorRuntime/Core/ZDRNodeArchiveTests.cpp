@@ -1,3 +1,4 @@
+#include "FinalizeFromLibrary.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Animation/ZDRAnimation.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
@@ -30,7 +31,7 @@ TEST(ZDRNodeArchive, BringsBackTheNodeAndWhatItCarries)
     auto read = ZDRNodeCreate();
     ASSERT_TRUE(ZDRInitWithPropertyList(read, list, nullptr, nullptr));
     EXPECT_EQ(ZDRNodeGetCamera(read), nullptr); // a number until all entries are there
-    ASSERT_TRUE(ZDRFinalizeDeserialization(read, library, list, nullptr));
+    ASSERT_TRUE(finalizeFromLibrary(read, library, list, nullptr));
     EXPECT_TRUE(HBEqual(ZDRNodeGetName(read), "name"_hb));
     EXPECT_EQ(ZDRNodeGetCamera(read), camera.get());
     EXPECT_EQ(ZDRNodeGetGeometry(read), geometry.get());
@@ -52,7 +53,7 @@ TEST(ZDRNodeArchive, LeavesOutACameraThatTheArchiveLacks)
     auto node = ZDRNodeCreate();
     auto library = ZDRLibraryCreate();
     ASSERT_TRUE(ZDRInitWithPropertyList(node, list, nullptr, nullptr));
-    ASSERT_TRUE(ZDRFinalizeDeserialization(node, library, list, nullptr));
+    ASSERT_TRUE(finalizeFromLibrary(node, library, list, nullptr));
     EXPECT_FALSE(ZDRNodeHasCamera(node));
     EXPECT_FALSE(ZDREntityHasAttribute(node, kZDRCameraKey));
 }
@@ -77,7 +78,7 @@ TEST(ZDRNodeArchive, TakesNothingOfTheWrongKind)
         auto list = HBDictionaryCreate({{"attributes"_hb, attributes}});
         auto node = ZDRNodeCreate();
         ASSERT_TRUE(ZDRInitWithPropertyList(node, list, nullptr, nullptr));
-        ZDRFinalizeDeserialization(node, library, list, nullptr);
+        finalizeFromLibrary(node, library, list, nullptr);
         EXPECT_EQ(ZDRNodeGetCamera(node), nullptr);
         EXPECT_EQ(ZDRNodeGetLight(node), nullptr);
         EXPECT_EQ(ZDREntityGetShaderModifiers(node), nullptr);

@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Core/ZDRScene.h"
 
+#include "FinalizeFromLibrary.h"
 #include "Host/Base/HBFormat.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
@@ -100,7 +101,7 @@ TEST(ZDRScene, SurvivesItsOwnArchive)
 
     auto read = ZDRSceneCreate();
     ASSERT_TRUE(ZDRInitWithPropertyList(read, list, nullptr, nullptr));
-    ASSERT_TRUE(ZDRFinalizeDeserialization(read, library, list, nullptr));
+    ASSERT_TRUE(finalizeFromLibrary(read, library, list, nullptr));
     EXPECT_EQ(ZDRSceneGetFrameRate(read), 29.969999313354492);
     EXPECT_EQ(ZDRSceneGetDuration(read), 2.5);
     ZDRVector3 up;
@@ -146,7 +147,7 @@ TEST_P(SceneNodeTree, LeavesOutWhatCannotStandInIt)
     auto list = HBDictionaryCreate({{"nodeTree"_hb, GetParam().tree().get()}});
     auto scene = ZDRSceneCreate();
     HBRef<HBError> error;
-    ASSERT_EQ(ZDRFinalizeDeserialization(scene, library, list, &error), !!GetParam().expected);
+    ASSERT_EQ(finalizeFromLibrary(scene, library, list, &error), !!GetParam().expected);
     if (GetParam().expected)
         EXPECT_EQ(describe(ZDRSceneGetRootNode(scene), library), GetParam().expected);
     else

@@ -10,6 +10,7 @@ struct ZDRFXGLSLProgramObject;
 struct ZDRFramebuffer;
 struct ZDRMesh;
 struct ZDRMeshElement;
+struct ZDRTextureSampler;
 
 extern HBClass kZDRRendererContextContextClass;
 
@@ -197,3 +198,6 @@ void ZDRRendererContextFinishStats(ZDRRendererContext* context);
 void ZDRRendererContextCopyStats(ZDRRendererContext* context, ZDRRendererContextStats* copy);
 void ZDRRendererContextLogStats(const ZDRRendererContext* context);
 void ZDRRenderContextSetBackBufferSize(ZDRRendererContext* context, double width, double height);
+
+// Mipmaps and repetition need sides that are powers of two on some renderers.
+bool ZDRRendererContextTextureSamplerImpliesPow2TextureSize(const ZDRTextureSampler* sampler);

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "ZandorIO/ZDRSceneSource.h"
+
+// The readers and writers of other documents than the scene archive, and what every load ends with.
+
+HBRef<ZDRScene> ZDRIO_COLLADA_LoadScene(HBURL* url, HBData* data, ZDRLibrary* library,
+    HBDictionary* options, const ZDRSceneSourceStatusBlock& block, HBMutableDictionary* properties);
+void ZDRIO_COLLADA_PerformConsistencyCheck(HBURL* url, const ZDRSceneSourceStatusBlock& block);
+bool ZDRIO_COLLADA_WriteScene(ZDRScene* scene, HBURL* url, ZDRLibrary* library,
+    HBDictionary* options, HBObject* delegate, const ZDRSceneExportProgressBlock& block);
+
+HBRef<ZDRScene> ZDRIO_OBJ_LoadScene(HBURL* url, ZDRLibrary* library, HBDictionary* options,
+    const ZDRSceneSourceStatusBlock& block, HBMutableDictionary* properties);
+
+// Does to a scene that was read what the options ask for.
+void ZDRIOFinalizeLoadScene(
+    ZDRScene* scene, ZDRLibrary* library, HBDictionary* options, HBMutableDictionary* properties);

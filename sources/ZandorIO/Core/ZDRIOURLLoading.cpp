@@ -1,0 +1,202 @@
+#include "ZandorIO/Core/ZDRIOURLLoading.h"
+
+#include "Host/Base/HBFile.h"
+#include "Host/Base/HBHTTP.h"
+#include "Host/Graphics/HGImageSource.h"
+#include "ZandorIO/Core/ZDRIOLog.h"
+#include "ZandorIO/Core/ZDRIOUtils.h"
+#include "ZandorIO/ZDRSceneSourceOptions.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
+
+#include <algorithm>
+
+// Reading
+
+static constinit ZDRFileDecryptionCallbacks clientCallbacks;
+static constinit void* clientInfo = nullptr;
+
+void ZDRSetFileDecryptionCallbacks(const ZDRFileDecryptionCallbacks* callbacks, void* userInfo)
+{
+    clientInfo = userInfo;
+    if (callbacks)
+        clientCallbacks = *callbacks;
+    else
+        clientCallbacks.shouldHandle = nullptr;
+}
+
+ZDRFileDecryptionCallbacks* ZDRGetFileDecryptionCallbacks()
+{
+    return &clientCallbacks;
+}
+
+static bool clientHandles(HBURL* url)
+{
+    return clientCallbacks.shouldHandle && clientCallbacks.createData
+        && clientCallbacks.shouldHandle(url, clientInfo);
+}
+
+HBRef<HBData> ZDRCreateDataWithContentOfURL(HBURL* url, HBRef<HBError>* error)
+{
+    if (clientHandles(url))
+        return clientCallbacks.createData(url, clientInfo);
+    HBRef<HBError> problem;
+    auto data = HBFileReadURL(url, &problem);
+    if (data && data->length())
+        return data;
+    ZDRLogWarn("_ZDRCreateDataWithContentsOfURL: fail to read data at %@", url);
+    HBSetError(error, [&] { return problem; });
+    return nullptr;
+}
+
+HBRef<HGImageSource> ZDRCreateImageSourceWithURL(HBURL* url)
+{
+    bool isHandled = clientHandles(url);
+    if (!isHandled && url->isFileURL())
+        return HGImageSourceCreateWithURL(url);
+    auto data = isHandled ? clientCallbacks.createData(url, clientInfo) : HBHTTPGet(url);
+    return data ? HGImageSourceCreateWithData(data) : nullptr;
+}
+
+// Places
+
+static std::string resolvedPath(const HBURL* url)
+{
+    auto path = url->copyFileSystemPath();
+    return path ? HBFileGetRealPath(path->text()).value_or("") : "";
+}
+
+ZDRIOFolders ZDRIOSetUpSafeModeLimitations()
+{
+    ZDRIOFolders folders;
+    for (std::string_view folder : kHBSystemFolders) {
+        if (auto path = HBFileGetRealPath(folder))
+            folders.push_back(*path);
+    }
+    return folders;
+}
+
+static bool liesInOneOf(std::string_view path, const ZDRIOFolders& folders)
+{
+    return std::ranges::any_of(folders, [path](std::string_view folder) {
+        return path.starts_with(folder)
+            && (path.size() == folder.size() || folder.ends_with('/')
+                || path[folder.size()] == '/');
+    });
+}
+
+static bool isPermitted(const HBURL* url, const ZDRIOSearch& search)
+{
+    std::string path = resolvedPath(url);
+    return (search.allowed.empty() || liesInOneOf(path, search.allowed))
+        && !liesInOneOf(path, search.denied);
+}
+
+static bool isAvailable(const HBURL* url, bool otherSchemesAre)
+{
+    auto scheme = url->copyScheme();
+    if (!scheme)
+        return false;
+    if (scheme->equals("file"))
+        return HBFileIsReadable(resolvedPath(url));
+    return scheme->equals("http") ? HBHTTPGetStatus(url) == 200 : otherSchemesAre;
+}
+
+static HBRef<HBURL> copyAvailableForm(HBURL* url, const ZDRIOSearch& search)
+{
+    for (int64_t i = 0; search.preferredExtensions && i < search.preferredExtensions->count();
+         i++) {
+        auto extension = search.preferredExtensions->at<HBString>(i);
+        auto bare = extension ? HBURLCreateByDeletingExtension(url) : nullptr;
+        auto preferred = bare ? HBURLCreateByAppendingExtension(bare, extension->text()) : nullptr;
+        if (preferred && isAvailable(preferred, false))
+            return preferred;
+    }
+    return isAvailable(url, true) ? url : nullptr;
+}
+
+// The components behind the last "." or "..": what a document keeps beside itself lies in the asset
+// folder under the same names.
+static HBRef<HBURL> appendReference(const HBURL* folder, const HBURL* reference)
+{
+    auto components = HBURLGetPathComponents(reference);
+    auto dots = std::find_if(components.rbegin(), components.rend(),
+        [](const std::string& component) { return component == "." || component == ".."; });
+    HBRef<HBURL> url = const_cast<HBURL*>(folder);
+    for (auto at = dots.base(); url && at != components.end(); ++at) {
+        bool isLast = at + 1 == components.end();
+        url = HBURLCreateByAppendingComponent(url, *at, !isLast || reference->isFolder());
+    }
+    return url;
+}
+
+static HBRef<HBURL> placeInFolder(const HBURL* folder, const HBURL* reference)
+{
+    auto path = reference->copyPath();
+    if (!path || !path->hasPrefix("/"))
+        return appendReference(folder, reference);
+    auto name = reference->copyLastPathComponent();
+    return name ? HBURLCreateByAppendingComponent(folder, name->text(), false) : nullptr;
+}
+
+HBRef<HBURL> ZDRIOCopyURLForInitialURL(HBURL* url, const ZDRIOSearch& search)
+{
+    auto findAt = [&](HBURL* place) -> HBRef<HBURL> {
+        auto found = copyAvailableForm(place, search);
+        return found && isPermitted(found, search) ? found : nullptr;
+    };
+    if (!search.skipsInitial) {
+        if (auto found = findAt(url))
+            return found;
+    }
+    for (int64_t i = 0; search.folders && i < search.folders->count(); i++) {
+        auto folder = search.folders->at<HBURL>(i);
+        if (!folder || (search.isOffline && !folder->isFileURL()))
+            continue;
+        auto place = placeInFolder(folder, url);
+        if (auto found = place ? findAt(place) : nullptr)
+            return found;
+    }
+    return nullptr;
+}
+
+// Images
+
+HBRef<HBURL> ZDRIOCopyResolvedImageURL(HBURL* url, const HBDictionary* options)
+{
+    ZDRIOSearch search;
+    if (options) {
+        search.folders = options->get<HBArray>(kZDRIOSceneSourceAssetDirectoryURLs);
+        search.preferredExtensions = options->get<HBArray>(kZDRIOPreferredExtensions);
+        search.skipsInitial = HBIsTrue(options->get(kZDRIOSceneSourceOverrideAssetURLs));
+        search.isOffline = HBIsTrue(options->get(kZDRIOSceneSourceUseSafeMode));
+    }
+    if (search.isOffline) {
+        auto scheme = url->copyScheme();
+        if (scheme && !scheme->equals("file")) {
+            ZDRIOLogWarn("Safe mode enabled, denying the download of a network URL %@", url);
+            return nullptr;
+        }
+        search.denied = ZDRIOSetUpSafeModeLimitations();
+    }
+    return ZDRIOCopyURLForInitialURL(url, search);
+}
+
+HBRef<ZDRImage> ZDRIOCreateImageFromURLAndPreloadIfNeeded(HBURL* url, const HBDictionary* options)
+{
+    auto resolved = ZDRIOCopyResolvedImageURL(url, options);
+    if (!resolved) {
+        if (auto name = ZDRIOCopyLastPathComponent(url))
+            ZDRIOLogWarn("Unable to find the image named %@ at the specified path (%@)", name, url);
+        else
+            ZDRIOLogWarn("Invalid URL %@", url);
+        return nullptr;
+    }
+    if (auto known = ZDRImageGetCachedImageForSource(resolved))
+        return known;
+    auto image = ZDRImageCreateWithURL(resolved);
+    if (options && HBIsTrue(options->get(kZDRIOSceneSourcePreloadImages)))
+        ZDRImageCacheBitmap(image);
+    ZDRImageCacheImageWithSource(image, resolved);
+    return image;
+}

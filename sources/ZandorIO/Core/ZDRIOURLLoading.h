@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Host/Base/HBArray.h"
+#include "ZandorRuntime/Core/ZDRImageLoading.h"
+
+#include <string>
+#include <vector>
+
+// Lets an application supply the bytes of files itself, for instance from a protected store. Set it
+// while nothing is loaded.
+struct ZDRFileDecryptionCallbacks {
+    bool (*shouldHandle)(HBURL* url, void* userInfo) = nullptr;
+    // Final, also when it is null: the file itself is not read then.
+    HBRef<HBData> (*createData)(HBURL* url, void* userInfo) = nullptr;
+};
+
+void ZDRSetFileDecryptionCallbacks(const ZDRFileDecryptionCallbacks* callbacks, void* userInfo);
+ZDRFileDecryptionCallbacks* ZDRGetFileDecryptionCallbacks();
+
+// Folders, without links in their paths.
+using ZDRIOFolders = std::vector<std::string>;
+
+// The folders from which safe mode takes nothing.
+ZDRIOFolders ZDRIOSetUpSafeModeLimitations();
+
+struct ZDRIOSearch {
+    const HBArray* folders = nullptr;             // URLs, searched after the place itself
+    const HBArray* preferredExtensions = nullptr; // texts, tried before the one that is given
+    ZDRIOFolders allowed, denied;                 // nothing is allowed: everything is
+    bool skipsInitial = false;                    // only the folders are searched
+    bool isOffline = false;                       // folders on the network are left out
+};
+
+// Where the file that a URL means really is, or null.
+HBRef<HBURL> ZDRIOCopyURLForInitialURL(HBURL* url, const ZDRIOSearch& search);
+
+// The image that a document refers to. Null, after a warning, when it isn't found.
+HBRef<ZDRImage> ZDRIOCreateImageFromURLAndPreloadIfNeeded(HBURL* url, const HBDictionary* options);

@@ -1,0 +1,264 @@
+// {"libraryStorage": {name of a kind: {entry ID: the entry's list}, "effect": {material ID: its
+// effect}}}
+
+#include "Host/Base/HBArray.h"
+#include "Host/Base/HBURL.h"
+#include "ZandorIO/ZDRLibraryInternal.h"
+#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
+#include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRImageLoading.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Foundation/ZDRError.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
+
+#include <algorithm>
+
+static HBString* const kStorageKey = "libraryStorage"_hb;
+static HBString* const kEffectKey = "effect"_hb;
+
+// Writing
+
+template <class CopyList>
+static HBRef<HBDictionary> copyEntries(const ZDRLibrarySubStorage* kind, CopyList copyList)
+{
+    auto lists = HBMutableDictionaryCreate();
+    for (size_t i = 0; i < kind->entries.size(); i++) {
+        HBRef<HBObject> list = kind->entries[i] ? copyList(kind->entries[i].get()) : nullptr;
+        if (list)
+            lists->set(HBStringCreate(std::to_string(i + 1)).get(), list.get());
+    }
+    return lists;
+}
+
+HBRef<HBObject> ZDRLibraryCopyPropertyList(
+    HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error)
+{
+    auto self = static_cast<ZDRLibrary*>(object);
+    auto storage = HBMutableDictionaryCreate();
+    for (auto [type, kind] : self->kinds) {
+        HBString* name = ZDRLibraryGetStringForType(type);
+        if (!name)
+            ZDRLogErr("unknown type: %d\n", type);
+        else if (!ZDRTypeConformsToProtocol(type, kZDRProtocolSerializable))
+            ZDRLogErr("type %d is not serializable\n", type);
+        else
+            storage->set(name, copyEntries(kind, [&](HBObject* entry) {
+                return ZDRCopyPropertyList(entry, library, options, error);
+            }));
+    }
+    auto materials = self->kinds.find(HBClassGetTypeID(kZDRMaterialContextClass));
+    if (materials)
+        storage->set(kEffectKey, copyEntries(*materials, [&](HBObject* entry) -> HBRef<HBObject> {
+            return ZDRMaterialCopyEffectPropertyList(
+                static_cast<ZDRMaterial*>(entry), library, options);
+        }));
+    return HBDictionaryCreate({{kStorageKey, storage}});
+}
+
+// Reading
+
+namespace {
+
+class Reader {
+public:
+    Reader(ZDRLibrary* library, HBDictionary* context, HBRef<HBError>* error)
+        : library(library)
+        , context(context)
+        , error(error)
+    {
+    }
+
+    bool read(const HBDictionary* storage);
+
+private:
+    void readKind(uint32_t type, HBString* name, const HBDictionary* lists);
+    HBRef<HBObject> readEntry(uint32_t type, HBObject* list);
+    HBRef<HBObject> findKnownImage(const HBDictionary* list);
+    void add(HBObject* object, HBObject* list, int64_t archivedID);
+    void addMembers(ZDRAnimationGroup* group);
+    void nameTheNameless();
+
+    ZDRLibrary* library;
+    HBDictionary* context;
+    HBRef<HBError>* error;
+    std::vector<HBRef<HBObject>> nameless;
+    bool isComplete = true;
+};
+
+} // namespace
+
+static HBString* identifierOf(HBObject* object)
+{
+    auto entity = HBCast<ZDREntity>(object);
+    return entity ? ZDREntityGetID(entity) : nullptr;
+}
+
+bool Reader::read(const HBDictionary* storage)
+{
+    struct Kind {
+        uint32_t type;
+        HBString* name;
+        HBDictionary* lists;
+    };
+    std::vector<Kind> kinds;
+    for (auto [key, value] : *storage) {
+        auto name = HBCast<HBString>(key);
+        uint32_t type = name ? ZDRLibraryGetTypeForString(name) : 0;
+        auto lists = HBCast<HBDictionary>(value);
+        if (type && lists)
+            kinds.push_back({type, name, lists});
+    }
+    std::ranges::stable_sort(
+        kinds, {}, [](const Kind& kind) { return ZDRLibraryGetOrderOfType(kind.type); });
+    for (const Kind& kind : kinds)
+        readKind(kind.type, kind.name, kind.lists);
+    nameTheNameless();
+    return isComplete;
+}
+
+void Reader::readKind(uint32_t type, HBString* name, const HBDictionary* lists)
+{
+    for (auto [key, list] : *lists) {
+        auto text = HBCast<HBString>(key);
+        int64_t archivedID = text ? HBParseInteger(text->text()) : 0;
+        auto object = readEntry(type, list);
+        if (object) {
+            add(object, list, archivedID);
+            continue;
+        }
+        ZDRLogErr("Library: could not deserialize the substorage for the type %@", name);
+        isComplete = false;
+    }
+}
+
+HBRef<HBObject> Reader::readEntry(uint32_t type, HBObject* list)
+{
+    auto dictionary = HBCast<HBDictionary>(list);
+    if (!dictionary)
+        return nullptr;
+    if (type == HBClassGetTypeID(kZDRImageContextClass)) {
+        if (auto known = findKnownImage(dictionary))
+            return known;
+    }
+    HBClass* record = HBClassWithTypeID(type);
+    auto object = record && record->create ? record->create() : nullptr;
+    return object && ZDRInitWithPropertyList(object, list, context, error) ? object : nullptr;
+}
+
+HBRef<HBObject> Reader::findKnownImage(const HBDictionary* list)
+{
+    auto folder = context ? context->get<HBURL>(kZDRIOSerializationEnclosingFolderURLKey) : nullptr;
+    auto path = list->get<HBString>("imageRelativePath"_hb);
+    if (!folder || !path || path->hasPrefix("/"))
+        return nullptr;
+    auto url = HBURLCreateByAppendingComponent(folder, path->text(), false);
+    return url ? ZDRImageGetCachedImageForSource(url) : nullptr;
+}
+
+void Reader::add(HBObject* object, HBObject* list, int64_t archivedID)
+{
+    int64_t entryID = ZDRLibraryAddEntry(library, object);
+    library->remapInfos[object->typeID()].set(archivedID, entryID);
+    library->propertyLists.set(object, list);
+    if (!identifierOf(object))
+        nameless.push_back(object);
+    if (auto group = HBCast<ZDRAnimationGroup>(object))
+        addMembers(group);
+}
+
+void Reader::addMembers(ZDRAnimationGroup* group)
+{
+    auto addNamed = [this](HBObject* object) {
+        ZDRLibraryAddEntry(library, object);
+        if (!identifierOf(object))
+            nameless.push_back(object);
+    };
+    for (HBObject* channel : *group->channels) {
+        if (ZDRAnimation* animation = static_cast<ZDRAnimationChannel*>(channel)->animation)
+            addNamed(animation);
+    }
+    for (HBObject* subGroup : *group->subGroups) {
+        addNamed(subGroup);
+        addMembers(static_cast<ZDRAnimationGroup*>(subGroup));
+    }
+}
+
+// Only now are all identifiers known that the archive holds: a name that is made up must not be
+// that of another object, whose animations it would take.
+void Reader::nameTheNameless()
+{
+    for (const auto& object : nameless) {
+        int64_t entryID = ZDRLibraryGetEntryID(library, object);
+        auto identifier = ZDRLibraryCreateEntryIdentifier(entryID, object->typeID());
+        if (!identifier)
+            continue;
+        HBRef<HBString> free = identifier;
+        for (int suffix = 2; library->documentIDs.contains(free); suffix++)
+            free = HBStringCreateWithFormat("%@-%d", identifier, suffix);
+        ZDRLibraryTrackID(library, free, entryID, object);
+    }
+}
+
+bool ZDRLibraryInitWithPropertyList(
+    HBObject* object, HBObject* value, HBDictionary* context, HBRef<HBError>* error)
+{
+    auto library = static_cast<ZDRLibrary*>(object);
+    auto list = HBCast<HBDictionary>(value);
+    HBRef<HBDictionary> storage = list ? list->get<HBDictionary>(kStorageKey) : nullptr;
+    library->serializedDictionary = storage ? storage : HBDictionaryCreate();
+    library->remapInfos.clear();
+    library->propertyLists.clear();
+    return storage && Reader(library, context, error).read(storage);
+}
+
+// Turns the references of each entry into objects, in the order of reading.
+static bool finalizeEntries(ZDRLibrary* library, HBRef<HBError>* error)
+{
+    std::vector<ZDRLibrarySubStorage*> kinds;
+    for (auto [type, kind] : library->kinds)
+        kinds.push_back(kind);
+    std::ranges::stable_sort(kinds, {},
+        [](const ZDRLibrarySubStorage* kind) { return ZDRLibraryGetOrderOfType(kind->type); });
+    bool isComplete = true;
+    for (ZDRLibrarySubStorage* kind : kinds) {
+        for (size_t i = 0; i < kind->entries.size(); i++) {
+            HBRef<HBObject> entry = kind->entries[i];
+            if (!entry || !ZDRTypeConformsToProtocol(entry->typeID(), kZDRProtocolSerializable))
+                continue;
+            HBRef<HBObject> list = library->propertyLists.get(entry.get());
+            if (ZDRFinalizeDeserialization(entry, library, list, error))
+                continue;
+            ZDRLogErr("Library Deserialization: cannot finalize the deserialization of %@", entry);
+            HBSetError(error, [] { return ZDRSceneSourceCreateMalformedDocumentError(false); });
+            isComplete = false;
+        }
+    }
+    return isComplete;
+}
+
+// Meshes may share their sources, so all of them must be there first.
+static bool finishMeshes(ZDRLibrary* library, HBRef<HBError>* error)
+{
+    bool isComplete = true;
+    auto meshes = ZDRLibraryCopyEntriesWithKind(library, HBClassGetTypeID(kZDRMeshContextClass));
+    for (HBObject* mesh : *meshes)
+        isComplete &= ZDRMeshFinishDeserialization(static_cast<ZDRMesh*>(mesh), error);
+    return isComplete;
+}
+
+bool ZDRLibraryFinalizeDeserialization(
+    HBObject* object, ZDRLibrary*, HBObject*, HBRef<HBError>* error)
+{
+    auto library = static_cast<ZDRLibrary*>(object);
+    bool isComplete = finalizeEntries(library, error);
+    isComplete &= finishMeshes(library, error);
+    if (!isComplete)
+        ZDRLogErr("Library deserialization: could not finalize the deserialization of a "
+                  "substorage");
+    library->propertyLists.clear();
+    library->remapInfos.clear();
+    library->serializedDictionary = nullptr;
+    return isComplete;
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "ZandorIO/ZDRSceneSource.h"
+
+// The framework's own scene format, "zdr": a binary property list.
+//   "version", "readerMinimumRequiredVersion"   texts
+//   "zipped"                                    boolean; when true, the rest lies in "zippedData"
+//   "library", "scene"                          the objects, and the scene that refers to them
+//   "created", "contributors"
+
+extern HBString* const kZDRIOSerializationFormatVersion;                  // "0.12"
+extern HBString* const kZDRIOSerializationFormatReaderMinRequiredVersion; // "0.11"
+extern HBString* const kZDRIOSerializationFormatMinSupportedVersion;      // "0.10"
+
+// Options of writing.
+extern HBString* const kZDRIOCreatePropertyListShouldZip;
+extern HBString* const
+    kZDRIOSerializationLibrary; // of the scene's source: what else it holds is saved
+extern HBString* const kZDRIOSerializationFormat; // "dae" writes a COLLADA document
+
+// From the source's data when it has some; the URL then only serves relative paths.
+HBRef<ZDRScene> ZDRIOCreateSceneAtURL(HBURL* url, ZDRSceneSource* source, ZDRLibrary* library,
+    HBDictionary* options, const ZDRSceneSourceStatusBlock& block);
+HBRef<ZDRScene> ZDRIOCreateSceneWithData(HBData* data, ZDRSceneSource* source, ZDRLibrary* library,
+    HBDictionary* options, const ZDRSceneSourceStatusBlock& block);
+
+// Null when it fails or is stopped, or when the tree is too deep for a property list.
+HBRef<HBDictionary> ZDRCreatePropertyListFromScene(ZDRScene* scene, ZDRLibrary* library,
+    HBDictionary* options, const ZDRSceneExportProgressBlock& block);
+
+// Saves the scene, whose lock the caller holds. The delegate may be null. A save that fails leaves
+// the old file as it was.
+bool ZDRIOWriteSceneToURL(HBURL* url, ZDRScene* scene, HBDictionary* options, HBObject* delegate,
+    const ZDRSceneExportProgressBlock& block = {});

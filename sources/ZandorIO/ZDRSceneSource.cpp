@@ -1,0 +1,278 @@
+#include "ZandorIO/ZDRSceneSource.h"
+
+#include "Host/Base/HBFile.h"
+#include "Host/Base/HBLock.h"
+#include "ZandorIO/Core/ZDRIOImport.h"
+#include "ZandorIO/ZDRLibrary.h"
+#include "ZandorIO/ZDRSceneArchive.h"
+#include "ZandorIO/ZDRSceneSourceOptions.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+
+#include <cstdio>
+
+constinit HBClass kZDRSceneSourceContextClass{
+    .name = "ZDRSceneSource",
+    .create = HBCreateInstance<ZDRSceneSource>,
+    .copyDescription = [](const HBObject*) { return HBRef<HBString>("<ZDRSceneSource >"_hb); },
+};
+
+uint32_t ZDRSceneSourceGetTypeID()
+{
+    return ZDRTypeRegister(kZDRSceneSourceContextClass);
+}
+
+HBRef<ZDRSceneSource> ZDRSceneSourceCreate()
+{
+    return HBCreate<ZDRSceneSource>();
+}
+
+HBRef<ZDRSceneSource> ZDRSceneSourceCreateWithURL(HBURL* url, HBDictionary*)
+{
+    auto source = ZDRSceneSourceCreate();
+    source->url = url;
+    return source;
+}
+
+HBRef<ZDRSceneSource> ZDRSceneSourceCreateWithData(HBData* data, HBDictionary*)
+{
+    auto source = ZDRSceneSourceCreate();
+    source->data = data;
+    return source;
+}
+
+HBURL* ZDRSceneSourceGetURL(const ZDRSceneSource* source)
+{
+    return source->url;
+}
+
+HBData* ZDRSceneSourceGetData(const ZDRSceneSource* source)
+{
+    return source->data;
+}
+
+void ZDRSceneSourceSetData(ZDRSceneSource* source, HBData* data)
+{
+    source->data = data;
+}
+
+ZDRLibrary* ZDRSceneSourceGetLibrary(const ZDRSceneSource* source)
+{
+    return source->library;
+}
+
+void ZDRSceneSourceSetLibrary(ZDRSceneSource* source, ZDRLibrary* library)
+{
+    source->library = library;
+}
+
+int64_t ZDRSceneSourceGetSceneCount(const ZDRSceneSource*)
+{
+    return 1;
+}
+
+int32_t ZDRSceneSourceGetStatus(const ZDRSceneSource* source)
+{
+    return source->status;
+}
+
+int32_t ZDRSceneSourceGetStatusAtIndex(const ZDRSceneSource* source, int64_t)
+{
+    return source->status;
+}
+
+HBRef<HBDictionary> ZDRSceneSourceCopyProperties(const ZDRSceneSource* source)
+{
+    return HBDictionaryCreateCopy(source->properties);
+}
+
+HBRef<HBDictionary> ZDRSceneSourceCopyPropertiesAtIndex(
+    const ZDRSceneSource* source, int64_t index, HBDictionary*)
+{
+    return index ? nullptr : ZDRSceneSourceCopyProperties(source);
+}
+
+void ZDRSceneSourceSetProperty(ZDRSceneSource* source, HBString* key, HBObject* value)
+{
+    source->properties->set(key, value);
+}
+
+// Formats
+
+static constexpr std::string_view kArchiveStart = "bplist";
+
+static bool beginsLikeAnArchive(const HBString* path)
+{
+    char start[6];
+    std::FILE* file = path ? std::fopen(path->utf8(), "rb") : nullptr;
+    if (!file)
+        return false;
+    size_t length = std::fread(start, 1, sizeof start, file);
+    std::fclose(file);
+    return std::string_view(start, length) == kArchiveStart;
+}
+
+static ZDRSceneSourceFileFormat formatOfURL(const HBURL* url, HBRef<HBError>* error)
+{
+    auto absolute = url->copyAbsoluteURL();
+    auto path = absolute->copyFileSystemPath();
+    auto extension = absolute->copyPathExtension();
+    auto hasExtension = [&](HBString* name) {
+        return extension && extension->equalsIgnoringCase(name->text());
+    };
+    if (beginsLikeAnArchive(path) || hasExtension(kZDRIOSceneSourceZDRFormat))
+        return ZDRSceneSourceFileFormatArchive;
+
+    HBRef<HBError> problem;
+    auto type = path ? HBFileCopyStoredType(path->text(), &problem) : nullptr;
+    if (!path || problem) {
+        HBSetError(error, [&] {
+            return problem ? problem
+                           : ZDRSceneSourceCreateError(kZDRErrorUnknownFormat,
+                               HBLocalizedString("Unable to determine the type of the file you "
+                                                 "are trying to load"_hb)
+                                   .get());
+        });
+        return ZDRSceneSourceFileFormatUnknown;
+    }
+    if (!type && extension)
+        type = HBFileTypeCreateWithExtension(extension->text());
+    if (type && HBFileTypeConformsTo(type, kHBFileTypeCOLLADA))
+        return ZDRSceneSourceFileFormatCOLLADA;
+    if (hasExtension("obj"_hb))
+        return ZDRSceneSourceFileFormatOBJ;
+    HBSetError(error, [] {
+        return ZDRSceneSourceCreateError(kZDRErrorUnknownFormat,
+            HBLocalizedString(
+                "Please make sure the file you are trying to load is a COLLADA file"_hb)
+                .get());
+    });
+    return ZDRSceneSourceFileFormatUnknown;
+}
+
+ZDRSceneSourceFileFormat ZDRSceneSourceGetFileFormat(
+    const ZDRSceneSource* source, HBRef<HBError>* error)
+{
+    if (error)
+        *error = nullptr;
+    if (const HBData* data = source->data) {
+        std::string_view text(reinterpret_cast<const char*>(data->bytes()), size_t(data->length()));
+        return text.starts_with(kArchiveStart) ? ZDRSceneSourceFileFormatArchive
+                                               : ZDRSceneSourceFileFormatCOLLADA;
+    }
+    return source->url ? formatOfURL(source->url, error) : ZDRSceneSourceFileFormatUnknown;
+}
+
+// Options
+
+static HBRef<HBMutableDictionary> createAdjustedOptions(const HBDictionary* options)
+{
+    auto adjusted = options ? HBDictionaryCreateMutableCopy(options) : HBMutableDictionaryCreate();
+    for (HBString* key :
+        {kZDRIOSceneSourceCreateCameraIfAbsent, kZDRIOSceneSourceCreateNormalsIfAbsent,
+            kZDRIOSceneSourceCreateLightIfAbsent, kZDRIOSceneSourceAutoAdjustInvalidZRange,
+            kZDRIOSceneSourceFlattenScene, kZDRIOSceneSourceAutoLimitMemoryForImages,
+            kZDRIOSceneSourceTriggerOptionsForRealtimeViewer})
+        adjusted->setIfAbsent(key, kHBTrue);
+    return adjusted;
+}
+
+HBRef<HBMutableDictionary> ZDRIOCreateOptionsForRealtimeViewer()
+{
+    return createAdjustedOptions(nullptr);
+}
+
+static HBRef<HBURL> copyFolder(const HBURL* url)
+{
+    auto scheme = url ? url->copyScheme() : nullptr;
+    if (!url || !scheme || !scheme->equals("file"))
+        return url ? HBURLCreateByDeletingLastComponent(url) : nullptr;
+    auto path = url->copyFileSystemPath();
+    auto folder = path ? HBFileGetParentFolder(path->text()) : std::nullopt;
+    return folder ? HBURLCreateWithFileSystemPath(*folder, true) : nullptr;
+}
+
+HBRef<HBMutableDictionary> ZDRIOCreateImportContextFromOptions(
+    const HBDictionary* options, const HBURL* url)
+{
+    auto context = options ? HBDictionaryCreateMutableCopy(options) : HBMutableDictionaryCreate();
+    auto given = context->get<HBArray>(kZDRIOSceneSourceAssetDirectoryURLs);
+    auto folders = given ? HBArrayCreateMutableCopy(given) : HBMutableArrayCreate();
+    context->set(kZDRIOSceneSourceAssetDirectoryURLs, folders);
+    if (auto folder = copyFolder(url)) {
+        context->set(kZDRIOEnclosingDirectoryURL, folder);
+        if (!folders->contains(folder))
+            folders->append(folder);
+    }
+    return context;
+}
+
+// The road
+
+static constinit HBMutex loadingMutex{"loading", HBLockPlace::Loading};
+
+static HBRef<ZDRScene> loadFromURL(ZDRSceneSource* source, ZDRSceneSourceFileFormat format,
+    HBDictionary* options, const ZDRSceneSourceStatusBlock& block)
+{
+    auto url = source->url->copyAbsoluteURL();
+    switch (format) {
+    case ZDRSceneSourceFileFormatCOLLADA:
+        return ZDRIO_COLLADA_LoadScene(
+            url, nullptr, source->library, options, block, source->properties);
+    case ZDRSceneSourceFileFormatArchive:
+        return ZDRIOCreateSceneAtURL(url, source, source->library, options, block);
+    case ZDRSceneSourceFileFormatOBJ:
+        if (options && HBIsTrue(options->get(kZDRIOSceneSourceCheckConsistency))) {
+            auto reason = HBLocalizedString("OBJ are ignored if check-consistency is turned on"_hb);
+            ZDRSceneSourceReportError(
+                block, 1, ZDRSceneSourceCreateError(kZDRErrorUnknownFormat, reason).get());
+            return nullptr;
+        }
+        return ZDRIO_OBJ_LoadScene(
+            source->url, source->library, options, block, source->properties);
+    case ZDRSceneSourceFileFormatUnknown:
+        break;
+    }
+    return nullptr;
+}
+
+static HBRef<ZDRScene> loadFromData(ZDRSceneSource* source, ZDRSceneSourceFileFormat format,
+    HBDictionary* options, const ZDRSceneSourceStatusBlock& block)
+{
+    if (format != ZDRSceneSourceFileFormatArchive)
+        return ZDRIO_COLLADA_LoadScene(
+            source->url, source->data, source->library, options, block, source->properties);
+    return source->url
+        ? ZDRIOCreateSceneAtURL(source->url, source, source->library, options, block)
+        : ZDRIOCreateSceneWithData(source->data, source, source->library, options, block);
+}
+
+HBRef<ZDRScene> ZDRSceneSourceCreateSceneAtIndex(ZDRSceneSource* source, int64_t,
+    HBDictionary* givenOptions, const ZDRSceneSourceStatusBlock& block)
+{
+    std::lock_guard lock(loadingMutex);
+    if (!source->url && !source->data)
+        return nullptr;
+    HBRef<HBDictionary> options = givenOptions;
+    if (options && HBIsTrue(options->get(kZDRIOSceneSourceTriggerOptionsForRealtimeViewer)))
+        options = createAdjustedOptions(options);
+    source->library = ZDRLibraryCreate();
+
+    HBRef<HBError> error;
+    auto format = ZDRSceneSourceGetFileFormat(source, &error);
+    if (error)
+        ZDRSceneSourceReportError(block, 1, error);
+    auto scene = source->data ? loadFromData(source, format, options, block)
+                              : loadFromURL(source, format, options, block);
+    if (scene)
+        ZDRIOFinalizeLoadScene(scene, source->library, options, source->properties);
+    return scene;
+}
+
+void ZDRSceneSourcePerformConsistencyCheck(
+    ZDRSceneSource* source, const ZDRSceneSourceStatusBlock& block)
+{
+    std::lock_guard lock(loadingMutex);
+    if (source->url
+        && ZDRSceneSourceGetFileFormat(source, nullptr) == ZDRSceneSourceFileFormatCOLLADA)
+        ZDRIO_COLLADA_PerformConsistencyCheck(source->url->copyAbsoluteURL().get(), block);
+}

@@ -1,0 +1,108 @@
+#include "ZandorIO/Core/ZDRIOURLLoading.h"
+
+#include "Host/Base/HBFile.h"
+#include "Host/Base/HBNumber.h"
+#include "TemporaryFolder.h"
+#include "ZandorIO/ZDRSceneSourceOptions.h"
+
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+static HBRef<HBURL> fileURL(const std::string& path, bool isFolder = false)
+{
+    return HBURLCreateWithFileSystemPath(path, isFolder);
+}
+
+static std::string pathOf(const HBRef<HBURL>& url)
+{
+    return url ? std::string(url->copyFileSystemPath()->text()) : "";
+}
+
+TEST(ZDRIOURLLoading, FindsImagesByExtensionAndInAssetFolders)
+{
+    TemporaryFolder folder;
+    std::string png = folder.write("t.png", "x"), far = folder.write("assets/maps/far.png", "x");
+    auto options = HBDictionaryCreate({{kZDRIOPreferredExtensions, HBArrayCreate({"png"_hb}).get()},
+        {kZDRIOSceneSourceAssetDirectoryURLs,
+            HBArrayCreate({fileURL(folder / "assets", true).get()}).get()}});
+    EXPECT_EQ(pathOf(ZDRIOCopyResolvedImageURL(fileURL(folder / "t.tga").get(), options)), png);
+    EXPECT_EQ(
+        pathOf(ZDRIOCopyResolvedImageURL(HBURLCreate("../maps/far.png").get(), options)), far);
+    EXPECT_EQ(ZDRIOCopyResolvedImageURL(fileURL(folder / "none.png").get(), options), nullptr);
+}
+
+namespace {
+
+// Counts who connects.
+class Server {
+public:
+    Server()
+    {
+        sockaddr_in address = {};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t length = sizeof address;
+        socket = ::socket(AF_INET, SOCK_STREAM, 0);
+        bind(socket, reinterpret_cast<sockaddr*>(&address), length);
+        listen(socket, 8);
+        getsockname(socket, reinterpret_cast<sockaddr*>(&address), &length);
+        url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/";
+    }
+    ~Server() { close(socket); }
+    bool wasAsked()
+    {
+        pollfd waiting{socket, POLLIN, 0};
+        return poll(&waiting, 1, 100) > 0;
+    }
+    std::string url;
+
+private:
+    int socket;
+};
+
+} // namespace
+
+TEST(ZDRIOURLLoading, AsksNobodyInSafeMode)
+{
+    Server server;
+    auto folder = HBURLCreate(server.url + "assets/");
+    auto options = HBDictionaryCreate({{kZDRIOSceneSourceUseSafeMode, kHBTrue},
+        {kZDRIOSceneSourceAssetDirectoryURLs, HBArrayCreate({folder}).get()}});
+    EXPECT_EQ(ZDRIOCopyResolvedImageURL(HBURLCreate(server.url + "a.png").get(), options), nullptr);
+    EXPECT_EQ(ZDRIOCopyResolvedImageURL(HBURLCreate("maps/a.png").get(), options), nullptr);
+    EXPECT_FALSE(server.wasAsked());
+}
+
+TEST(ZDRIOURLLoading, TakesNothingFromSystemFoldersInSafeMode)
+{
+    std::string file;
+    for (const auto& entry : std::filesystem::directory_iterator("/usr/share/common-licenses"))
+        file = entry.path();
+    auto safe = HBDictionaryCreate({{kZDRIOSceneSourceUseSafeMode, kHBTrue}});
+    EXPECT_TRUE(ZDRIOCopyResolvedImageURL(fileURL(file).get(), nullptr));
+    EXPECT_EQ(ZDRIOCopyResolvedImageURL(fileURL(file).get(), safe), nullptr);
+}
+
+TEST(ZDRIOURLLoading, LetsAnApplicationSupplyTheBytes)
+{
+    TemporaryFolder folder;
+    auto url = fileURL(folder.write("scene.zdr", "on disk"));
+    ZDRFileDecryptionCallbacks callbacks{
+        [](HBURL*, void*) { return true; },
+        [](HBURL*, void* info) {
+            auto text = static_cast<const char*>(info);
+            return text ? HBDataCreate(text, int64_t(strlen(text))) : nullptr;
+        },
+    };
+    for (const char* text : {"supplied", static_cast<const char*>(nullptr)}) {
+        ZDRSetFileDecryptionCallbacks(&callbacks, const_cast<char*>(text));
+        auto data = ZDRCreateDataWithContentOfURL(url, nullptr);
+        EXPECT_EQ(
+            data ? std::string(data->span().begin(), data->span().end()) : "", text ? text : "");
+    }
+    ZDRSetFileDecryptionCallbacks(nullptr, nullptr);
+    EXPECT_EQ(ZDRCreateDataWithContentOfURL(url, nullptr)->length(), 7);
+}
