@@ -32,11 +32,22 @@ std::string nameOf(int node)
     return "node-" + std::to_string(node);
 }
 
+// A list of the nodes, whose memory the next tree uses again.
+template <class Node> struct NodeList : std::vector<Node*> {
+    NodeList() { this->swap(spare); }
+    ~NodeList()
+    {
+        this->clear();
+        this->swap(spare);
+    }
+    static inline std::vector<Node*> spare;
+};
+
 // The same tree on both sides.
 
 struct Ours {
     HBRef<ZDRNode> root;
-    std::vector<ZDRNode*> nodes;
+    NodeList<ZDRNode> nodes;
 
     Ours(const std::vector<int>& parents, bool named)
     {
@@ -69,7 +80,7 @@ struct Ours {
 
 struct Theirs {
     osg::ref_ptr<osg::MatrixTransform> root;
-    std::vector<osg::MatrixTransform*> nodes;
+    NodeList<osg::MatrixTransform> nodes;
     std::vector<osg::Matrixd> worldMatrices;
 
     Theirs(const std::vector<int>& parents, bool named)

@@ -57,6 +57,15 @@ HBNotificationCenter* HBNotificationCenterShared()
     return center;
 }
 
+// Most posts are heard by nobody. A bit here for each name that was ever waited for, several names to
+// a bit, spares them the lock.
+static constinit std::atomic<uint64_t> awaitedNames = 0;
+
+static uint64_t bitOf(const HBString* name)
+{
+    return uint64_t(1) << HBStringGetHash(name) % 64;
+}
+
 void HBNotificationAddObserver(
     HBObject* observer, HBNotificationCallback callback, HBString* name, const void* object)
 {
@@ -66,6 +75,7 @@ void HBNotificationAddObserver(
     auto key = HBStringCreateCopy(name);
     HBNotificationCenter* center = HBNotificationCenterShared();
     std::lock_guard lock(center->mutex);
+    awaitedNames.fetch_or(bitOf(name), std::memory_order_relaxed);
     auto& list = center->lists[key];
     if (!list)
         list = std::make_unique<ObserverList>();
@@ -117,7 +127,7 @@ void HBNotificationCenter::callAll(ObserverList& list, std::unique_lock<std::mut
 
 void HBNotificationPost(HBString* name, const void* object, HBObject* payload)
 {
-    if (!name)
+    if (!name || !(awaitedNames.load(std::memory_order_relaxed) & bitOf(name)))
         return;
     HBNotificationCenter* center = HBNotificationCenterShared();
     std::unique_lock lock(center->mutex);

@@ -164,7 +164,10 @@ void* HBPoolTake(HBPool& pool, size_t size, size_t alignment)
         reserve = &refill(pool, size, alignment);
     size_t index = reserve->word * 64 + size_t(std::countr_zero(reserve->bits));
     reserve->bits &= reserve->bits - 1;
-    return reserve->chunk->blocks() + index * reserve->blockSize;
+    std::byte* block = reserve->chunk->blocks() + index * reserve->blockSize;
+    for (int line = 0; line < 256; line += 64) // the next instance most likely lies here
+        __builtin_prefetch(block + reserve->blockSize + line, 1);
+    return block;
 }
 
 void HBPoolGive(HBPool& pool, void* memory)

@@ -171,10 +171,9 @@ uint64_t ZDRGetSceneID(const ZDREntity* entity)
 
 HBRef<ZDRScene> ZDRGetScene(const HBObject* object)
 {
-    if (!HBTypeIsZDREntity(object))
-        return nullptr;
-    uint64_t sceneID = ZDRGetSceneID(static_cast<const ZDREntity*>(object));
-    return sceneID ? ZDRSceneGetSceneWithSceneID(sceneID) : nullptr;
+    auto entity = HBCast<ZDREntity>(object);
+    uint64_t sceneID = entity ? ZDRGetSceneID(entity) : 0;
+    return sceneID && HBTypeIsZDREntity(entity) ? ZDRSceneGetSceneWithSceneID(sceneID) : nullptr;
 }
 
 // Whether the entity's scene changes now that one more place holds it, or one less.

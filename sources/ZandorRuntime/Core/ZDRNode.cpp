@@ -324,7 +324,7 @@ static int64_t iterateParentsFirst(
         answer = callbacks.process(node, userInfo);
     if (answer != kZDRNodeIterationSkipChildren && answer != kZDRNodeIterationStop) {
         for (ZDRNode* child = node->firstChild; child; child = child->nextSibling) {
-            __builtin_prefetch(child->nextSibling);
+            ZDRNodeWillVisit(child->nextSibling);
             if (iterateParentsFirst(child, callbacks, userInfo) == kZDRNodeIterationStop) {
                 answer = kZDRNodeIterationStop;
                 break;
@@ -343,7 +343,7 @@ static int64_t iterateChildrenFirst(
                                                   : kZDRNodeIterationContinue;
     if (answer != kZDRNodeIterationSkipChildren && answer != kZDRNodeIterationStop) {
         for (ZDRNode* child = node->firstChild; child; child = child->nextSibling) {
-            __builtin_prefetch(child->nextSibling);
+            ZDRNodeWillVisit(child->nextSibling);
             if (iterateChildrenFirst(child, callbacks, userInfo) == kZDRNodeIterationStop)
                 break;
         }

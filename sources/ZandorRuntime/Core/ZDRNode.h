@@ -212,6 +212,15 @@ enum ZDRNodeWalk : int32_t {
     kZDRNodeWalkStop = 2,
 };
 
+// Fetches the cache line that a walk reads of a node that it will visit next, or nothing for null,
+// and that of the node 12 places further in memory: siblings mostly lie side by side.
+inline void ZDRNodeWillVisit(const ZDRNode* node)
+{
+    auto line = reinterpret_cast<uintptr_t>(node) + 64; // where `parent` lies
+    __builtin_prefetch(reinterpret_cast<const void*>(line));
+    __builtin_prefetch(reinterpret_cast<const void*>(line + 12 * sizeof(ZDRNode)));
+}
+
 template <class Block> void ZDRNodeApplyChildren(ZDRNode* node, Block&& block)
 {
     for (ZDRNode* child = node->firstChild; child;) {
@@ -234,7 +243,7 @@ template <class Block> bool ZDRNodeApplyChildrenInterruptible(ZDRNode* node, Blo
 template <class Block> bool ZDRNodeApplyHierarchy(ZDRNode* start, Block&& block)
 {
     for (ZDRNode* node = start; node;) {
-        __builtin_prefetch(node->nextSibling);
+        ZDRNodeWillVisit(node->nextSibling);
         int32_t answer = block(node);
         if (answer == kZDRNodeWalkStop)
             return true;

@@ -93,6 +93,7 @@ bool ZDRNodeGetBoundingBox(ZDRNode* node, bool recursive, ZDRAABB* box)
     if (!recursive || !node->firstChild)
         return found;
     for (ZDRNode* child = node->firstChild; child; child = child->nextSibling) {
+        ZDRNodeWillVisit(child->nextSibling);
         ZDRAABB childBox;
         if (!ZDRNodeGetBoundingBox(child, true, &childBox))
             continue;
