@@ -229,8 +229,13 @@ void HGLContextLock::restorePrevious()
     bool isRestored = previous.context
         && eglMakeCurrent(
             previous.display, previous.drawSurface, previous.readSurface, previous.context);
-    if (!isRestored)
-        eglMakeCurrent(context->display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    if (isRestored)
+        return;
+    if (previous.context)
+        HBLogLine(HBFormat("Vorlane: error, the GL context %p cannot be made current again: "
+                           "EGL error 0x%x",
+            previous.context, eglGetError()));
+    eglMakeCurrent(context->display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
 }
 
 static int64_t physicalMemory()

@@ -1,8 +1,14 @@
 #include "ZandorRuntime/Foundation/ZDRAllocator.h"
 
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Foundation/ZDRType.h"
 
 constinit HBClass kZDRAllocatorContextClass{.name = "ZDRAllocator"};
+
+uint32_t ZDRAllocatorGetTypeID()
+{
+    return ZDRTypeRegister(kZDRAllocatorContextClass);
+}
 
 HBRef<ZDRAllocator> ZDRAllocatorCreate(int64_t blockSize, int64_t blocksPerChunk)
 {

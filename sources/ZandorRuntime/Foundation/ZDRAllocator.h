@@ -26,6 +26,7 @@ struct ZDRAllocator : HBObject {
     size_t recentChunk = 0; // where the last block was given back: most often the next one is, too
 };
 
+uint32_t ZDRAllocatorGetTypeID();
 HBRef<ZDRAllocator> ZDRAllocatorCreate(int64_t blockSize, int64_t blocksPerChunk);
 
 // A block with undefined content, aligned as its size allows, to 16 at most.

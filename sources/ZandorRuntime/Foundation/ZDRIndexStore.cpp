@@ -1,10 +1,16 @@
 #include "ZandorRuntime/Foundation/ZDRIndexStore.h"
 
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Foundation/ZDRType.h"
 
 #include <algorithm>
 
 constinit HBClass kZDRIndexStoreContextClass{.name = "ZDRIndexStore"};
+
+uint32_t ZDRIndexStoreGetTypeID()
+{
+    return ZDRTypeRegister(kZDRIndexStoreContextClass);
+}
 
 HBRef<ZDRIndexStore> ZDRIndexStoreCreateWithCapacity(int64_t capacity)
 {

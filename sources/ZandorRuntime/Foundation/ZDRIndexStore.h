@@ -23,6 +23,7 @@ struct ZDRIndexStore : HBObject {
     bool ranksValid = false;
 };
 
+uint32_t ZDRIndexStoreGetTypeID();
 HBRef<ZDRIndexStore> ZDRIndexStoreCreateWithCapacity(int64_t capacity);
 
 // A new key gets the lowest free index, a known one keeps its index and is used once more. A full

@@ -16,12 +16,15 @@ double ZDRPlaneBoxClassify(const ZDRPlane& plane, const ZDRAABB& box)
 
 static int classifyBox(const ZDRPlane* planes, const ZDRAABB& box)
 {
+    const ZDRVector3 &center = box.center, &h = box.halfExtents;
     int result = kZDRFrustumInside;
     for (int i = 0; i < 6; i++) {
-        double side = ZDRPlaneBoxClassify(planes[i], box);
-        if (side < 0)
+        const ZDRPlane& p = planes[i];
+        double value = p.a * center.x + p.b * center.y + p.c * center.z + p.d;
+        double reach = std::abs(p.a) * h.x + std::abs(p.b) * h.y + std::abs(p.c) * h.z;
+        if (value < -reach)
             return kZDRFrustumOutside;
-        if (side == 0)
+        if (!(value > reach))
             result = kZDRFrustumIntersects;
     }
     return result;

@@ -20,7 +20,7 @@ static size_t blankLength(std::string_view text)
 void ZDRInlineBufferConsumeWhitespaces(std::string_view text, size_t* index, size_t end)
 {
     text = text.substr(0, end);
-    while (size_t length = blankLength(text.substr(*index)))
+    while (size_t length = *index < text.size() ? blankLength(text.substr(*index)) : 0)
         *index += length;
 }
 

@@ -482,7 +482,8 @@ static std::optional<std::string_view> simpleValue(std::string_view rest)
 void Preprocessor::define(std::string_view line, std::string_view rest, bool isFirstWord)
 {
     std::string_view name = takeName(rest);
-    if (name.empty())
+    const Define* known = defines.find(name);
+    if (name.empty() || (skippedGroups && known && known->isPassedOn))
         return;
     if (auto value = simpleValue(rest)) {
         defines.set(name, {*value, leadingNumber(*value)});

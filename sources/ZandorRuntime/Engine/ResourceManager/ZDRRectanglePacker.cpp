@@ -35,7 +35,7 @@ void ZDRRectanglePackerSetPadding(ZDRRectanglePacker* packer, double x, double y
     packer->paddingY = y;
 }
 
-// The first free leaf with room for the size.
+// The first free leaf with room for the size. What was taken once may be free again.
 static Node* findRoom(Node* node, float width, float height)
 {
     if (!node || !node->free || node->rect.width < width || node->rect.height < height)
@@ -44,7 +44,9 @@ static Node* findRoom(Node* node, float width, float height)
         return node;
     if (Node* found = findRoom(node->smaller.get(), width, height))
         return found;
-    return findRoom(node->larger.get(), width, height);
+    if (Node* found = findRoom(node->larger.get(), width, height))
+        return found;
+    return findRoom(node->taken.get(), width, height);
 }
 
 bool ZDRRectanglePackerGetRectWithSize(

@@ -47,9 +47,7 @@ TEST_P(GLSL, PassesCompleteTextsUnchanged)
     HBString* vertex = "#version 150\nin vec4 p; void main() { gl_Position = p; }"_hb;
     HBString* fragment = "#version 150\nout vec4 c; void main() { c = vec4(1.0); }"_hb;
     EXPECT_EQ(ZDRCreateProgramObject(context, vertex, fragment, false), 0u);
-    if (!isLegacy()) {
-        EXPECT_NE(ZDRCreateProgramObject(context, vertex, fragment, true), 0u);
-    }
+    EXPECT_NE(ZDRCreateProgramObject(context, vertex, fragment, true), 0u);
 }
 
 TEST_P(GLSL, RefusesAnEmptyText)

@@ -27,6 +27,21 @@ TEST(ZDRRectanglePacker, SplitsWhatIsFreeAndMergesWhatComesBack)
     EXPECT_EQ(log.take().size(), 1u);
 }
 
+TEST(ZDRRectanglePacker, HandsOutAgainWhatCameBack)
+{
+    auto packer = ZDRRectanglePackerCreateWithSize(100, 100);
+    ZDRRect first, rest;
+    ASSERT_TRUE(ZDRRectanglePackerGetRectWithSize(packer, &first, 60, 30));
+    ASSERT_TRUE(ZDRRectanglePackerGetRectWithSize(packer, &rest, 40, 30));
+    ASSERT_TRUE(ZDRRectanglePackerGetRectWithSize(packer, &rest, 100, 70));
+    ZDRRectanglePackerReleaseRect(packer, first);
+    ZDRRect again;
+    ASSERT_TRUE(ZDRRectanglePackerGetRectWithSize(packer, &again, 50, 30));
+    EXPECT_EQ(again, ZDRRectMake(0, 0, 50, 30));
+    EXPECT_TRUE(ZDRRectanglePackerReleaseRect(packer, again));
+    EXPECT_TRUE(ZDRRectanglePackerGetRectWithSize(packer, &again, 60, 30));
+}
+
 TEST(ZDRRectanglePacker, GetsItsPaddingBack)
 {
     auto packer = ZDRRectanglePackerCreateWithSize(100, 100);

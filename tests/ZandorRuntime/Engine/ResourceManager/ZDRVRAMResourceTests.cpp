@@ -1,9 +1,10 @@
 #include "ZandorRuntime/Engine/ResourceManager/ZDRBufferObject.h"
 
-#include <gtest/gtest.h>
+#include "WarningLines.h"
 
 TEST(ZDRVRAMResource, IsNeverUnlockedMoreOftenThanLocked)
 {
+    WarningLines log;
     auto buffer = ZDRBufferObjectCreate(7, kZDRBufferObjectTargetIndices, 64);
     ZDRVRAMResourceLock(buffer);
     ZDRVRAMResourceLock(buffer);
@@ -11,5 +12,6 @@ TEST(ZDRVRAMResource, IsNeverUnlockedMoreOftenThanLocked)
     EXPECT_EQ(ZDRVRAMResourceUnlock(buffer), 0u);
     EXPECT_EQ(ZDRVRAMResourceUnlock(buffer), 0u);
     EXPECT_EQ(ZDRVRAMResourceLockCount(buffer), 0u);
+    EXPECT_EQ(log.take().size(), 1u);
     EXPECT_EQ(ZDRBufferObjectGetBufferID(buffer), 7u);
 }

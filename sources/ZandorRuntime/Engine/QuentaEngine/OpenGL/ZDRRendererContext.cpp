@@ -39,21 +39,23 @@ HBRef<ZDRRendererContext> ZDRRendererContextCreateWithGLContext(HGLContext* glCo
     return context;
 }
 
-static void readCapabilities(ZDRRendererContext* context)
+static void readPixelFormat(ZDRRendererContext* context, const HGLPixelFormat* format)
 {
-    HGLContextLock lock(context->glContext);
-    if (!lock)
-        return;
-    glGetIntegerv(GL_MAX_TEXTURE_IMAGE_UNITS, &context->maxTextureUnits);
-
-    const HGLPixelFormat* format = context->glContext->pixelFormat;
     uint32_t samples = uint32_t(std::max(format->samples, 1));
     context->profile = format->profile == kHGLProfile3_2Core ? kZDRProfileCore : kZDRProfileLegacy;
     context->sampleCount = uint32_t(format->samples);
     context->backBufferBytesPerPixel = uint32_t(format->colorBits) / 8 * samples;
     context->depthBufferBytesPerPixel =
         uint32_t(format->depthBits + format->stencilBits) / 8 * samples;
+}
 
+static void readCapabilities(ZDRRendererContext* context)
+{
+    readPixelFormat(context, context->glContext->pixelFormat);
+    HGLContextLock lock(context->glContext);
+    if (!lock)
+        return;
+    glGetIntegerv(GL_MAX_TEXTURE_IMAGE_UNITS, &context->maxTextureUnits);
     GLint largest = 0;
     glGetIntegerv(GL_MAX_TEXTURE_SIZE, &largest);
     if (!context->maxTextureWidth)

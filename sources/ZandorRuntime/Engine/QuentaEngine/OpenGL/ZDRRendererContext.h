@@ -66,6 +66,14 @@ struct ZDRRendererContext : HBObject {
     HBTable<const ZDRMesh*, uint32_t> vertexArrays; // their names belong to the GL context
     const ZDRMesh* boundMesh = nullptr;
     const ZDRMeshElement* boundMeshElement = nullptr;
+    struct ElementDraw {
+        uint32_t mode = 0, indexCount = 0, indexType = 0; // GL's mode and type
+        uint64_t indexOffset = 0;
+        uint32_t primitiveCount = 0;
+    } elementDraw; // of the bound element
+
+    void* computeContext = nullptr; // made on demand for the share group
+    void* computeQueue = nullptr;
 
     ZDRRendererContextStats stats = {};
 };

@@ -28,15 +28,13 @@ void ZDRRendererContextBindFramebuffer(ZDRRendererContext* context, ZDRFramebuff
 
 void ZDRRendererContextUnbindFramebuffer(ZDRRendererContext* context)
 {
-    if (!context->framebufferStack || !ZDRStackGetCount(context->framebufferStack))
-        return;
-    ZDRStackPop(context->framebufferStack);
-    if (!ZDRStackGetCount(context->framebufferStack)) {
-        bindName(context, context->windowFramebuffer);
-        return;
-    }
-    auto top = static_cast<ZDRFramebuffer*>(ZDRStackGetValue(context->framebufferStack));
-    bindName(context, top ? ZDRFramebufferGetFBO(top) : 0);
+    ZDRStack* stack = context->framebufferStack;
+    if (stack)
+        ZDRStackPop(stack);
+    auto top = stack && ZDRStackGetCount(stack)
+        ? static_cast<ZDRFramebuffer*>(ZDRStackGetValue(stack))
+        : nullptr;
+    bindName(context, top ? ZDRFramebufferGetFBO(top) : context->windowFramebuffer);
 }
 
 void ZDRRendererContextResolveFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* destination,
