@@ -1,6 +1,8 @@
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
 #include "LogLines.h"
+#include "ZandorRuntime/Core/ZDRCamera.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Math/MathMatchers.h"
 #include "ZandorRuntime/Utils/NodeFixtures.h"
 
@@ -161,6 +163,70 @@ TEST(ZDRHitTest, GivesTheFacesOfABox)
     options = HBDictionaryCreate(
         {{kZDRHitTestBoundingBoxOnly, kHBTrue}, {kZDRHitTestBackFaceCulling, kHBFalse}});
     EXPECT_EQ(ZDRNodeCreateHitTestResultsWithSegment(node, segment, options)->count(), 2);
+}
+
+// Through a camera
+
+// A new camera at (0, 0, 5) that looks at a cube around the origin.
+class HitTestView : public testing::TestWithParam<ZDRMeshElementType> {
+protected:
+    HitTestView()
+    {
+        auto root = makeNode("root", nullptr);
+        ZDRNodeSetCamera(pointOfView, ZDRCameraCreate().get());
+        ZDRNodeAddChildNode(root, pointOfView);
+        ZDRNodeAddChildNode(root, makeNode("cube", makeCube(GetParam()).get()).get());
+        ZDRSceneSetRootNode(scene, root);
+    }
+
+    HBRef<HBArray> hit(double x, double y, const HBDictionary* options = nullptr)
+    {
+        return ZDRSceneCreateHitTestResultsAtPoint(scene, pointOfView, options, x, y, 200, 100);
+    }
+
+    HBRef<ZDRScene> scene = ZDRSceneCreate();
+    HBRef<ZDRNode> pointOfView = makeNode("camera", nullptr, {0, 0, 5});
+};
+
+TEST_P(HitTestView, ShowsWhatLiesUnderAPoint)
+{
+    EXPECT_EQ(hit(109, 52)->count(), 1);
+    EXPECT_EQ(hit(111, 52)->count(), 0);
+    auto results = hit(103, 52);
+    ASSERT_EQ(results->count(), 1);
+    EXPECT_TRUE(isNear(resultAt(results, 0)->worldCoordinate, {0.155885, 0.103923, 0.5}, 1e-5));
+    EXPECT_TRUE(isNear(ZDRHitTestResultGetWorldNormal(resultAt(results, 0)), {0, 0, 1}));
+
+    results = hit(103, 52, with(kZDRHitTestBackFaceCulling, kHBFalse).get());
+    ASSERT_EQ(results->count(), 2);
+    EXPECT_TRUE(isNear(resultAt(results, 0)->worldCoordinate, {0.155885, 0.103923, 0.5}, 1e-5));
+    EXPECT_TRUE(isNear(resultAt(results, 1)->worldCoordinate, {0.190526, 0.127017, -0.5}, 1e-5));
+}
+
+INSTANTIATE_TEST_SUITE_P(ZDRHitTest, HitTestView,
+    testing::Values(kZDRMeshElementTriangles, kZDRMeshElementTriangleStrip),
+    [](const auto& info) { return info.param ? "OfStrips" : "OfTriangles"; });
+
+TEST(ZDRProjectPoints, GoBothWays)
+{
+    auto node = makeNode("camera", nullptr, {1, 2, 3});
+    ZDRVector3 points[] = {{10, 80, 0}, {150, 20, 0.9}}, found[2] = {};
+    EXPECT_FALSE(ZDRUnProjectPoints(points, 2, node, nullptr, found, 200, 100)); // no camera yet
+    ZDRNodeSetCamera(node, ZDRCameraCreate().get());
+    ASSERT_TRUE(ZDRUnProjectPoints(points, 2, node, nullptr, found, 200, 100));
+    EXPECT_NEAR(found[0].z, 2, 1e-5); // on the near plane
+    ASSERT_TRUE(ZDRProjectPoints(found, 2, node, found, 200, 100));
+    EXPECT_TRUE(isNear(found[0], points[0], 1e-4));
+    EXPECT_TRUE(isNear(found[1], points[1], 1e-4));
+
+    LogLines log;
+    EXPECT_FALSE(ZDRUnProjectPoints(points, 2, node, nullptr, found, 200, 0));
+    EXPECT_EQ(log.take().size(), 1u);
+
+    // The viewer's own place is nowhere in the viewport; it ends the list.
+    ZDRVector3 places[] = {{1, 2, 3}, {1, 2, 0}}, untouched[2] = {{7, 7, 7}, {7, 7, 7}};
+    EXPECT_TRUE(ZDRProjectPoints(places, 2, node, untouched, 200, 100));
+    EXPECT_EQ(untouched[1], (ZDRVector3{7, 7, 7}));
 }
 
 // Results
