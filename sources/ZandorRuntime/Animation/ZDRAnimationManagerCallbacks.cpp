@@ -112,11 +112,12 @@ bool EventCalls::removesItself() const
         && !(node->flags & kZDRAnimationNodeRemoved);
 }
 
-// False when the node stays in its stack until the next call.
+// False when the node stays in its stack until the next call. Who has set a callback removes the
+// animation in it.
 bool EventCalls::stop()
 {
     HBRef<ZDRAnimation> animation = node->animation;
-    if (auto didStop = animation->callbacks.didStop) { // removes the animation itself
+    if (auto didStop = animation->callbacks.didStop) {
         bool finished = node->flags & kZDRAnimationNodeReachedEnd;
         lock.callWithout([&] { didStop(animation, finished, manager, node->key); });
         return true;

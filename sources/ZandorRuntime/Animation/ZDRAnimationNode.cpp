@@ -266,22 +266,20 @@ static Place updatePlace(ZDRAnimationNode* node, double time);
 static Place findPlace(const ZDRAnimationNode* node, double time, bool holdsEnds)
 {
     const ZDRAnimation* animation = node->animation;
-    Place place;
+    Cycles cycles(animation);
+    Place place{.reverse = cycles.isBackwards};
     if (node->flags & kZDRAnimationNodePaused)
         time = node->pauseTime;
     double start = node->startTime;
-    if (node->parent) {
-        place = holdsEnds ? findPlace(node->parent, time, true) : updatePlace(node->parent, time);
-        if (!place.active)
-            return {.reverse = place.reverse};
-        place.active = false;
-        time = place.contentTime;
+    if (ZDRAnimationNode* group = node->parent) {
+        Place outer = holdsEnds ? findPlace(group, time, true) : updatePlace(group, time);
+        if (!outer.active)
+            return {.reverse = outer.reverse};
+        place.reverse ^= outer.reverse;
+        place.finished = outer.finished;
+        time = outer.contentTime;
         start = animation->beginTime;
     }
-    Cycles cycles(animation);
-    place.reverse ^= cycles.isBackwards;
-    place.contentTime = place.progress = 0;
-    place.repeatStep = 0;
     if (animation->duration == 0) {
         place.contentTime = time - start;
         place.active = true;

@@ -136,6 +136,21 @@ TEST_F(Transactions, LeadFromWhatIsOnScreen)
     EXPECT_NEAR(x(), reached / 2, 1);
 }
 
+TEST_F(Transactions, MoveANodeWhosePoseIsConstrained)
+{
+    ZDRModelValueStorage* storage = ZDRSceneGetModelValueStorage(scene);
+    ZDRModelInfo pose = ZDRHBTypeGetModelInfoAtPath(node, "transform"_hb);
+    auto tracked = ZDRModelValueStorageAddAndRetainModelValue(
+        storage, ZDRModelTargetCreateWithModelDescription(&pose).get());
+    postMove({5, 0, 0});
+    ZDRTransactionFlush();
+    for (int i = 0; i < 2; i++) {
+        frame(i);
+        ZDRModelValueStorageUpdatePresentationValueInNeeded(storage, tracked);
+        EXPECT_EQ(x(), 5);
+    }
+}
+
 // The change itself must not be lost.
 TEST_F(Transactions, ApplyAtOnceWhatCannotBeAnimated)
 {
@@ -446,4 +461,20 @@ TEST_F(Transactions, LetAnimationsStartNowThatAreAddedOutside)
     ZDRSceneSetRootNode(scene, animated);
     auto nodes = ZDRAnimationManagerGetAnimationsForObject(manager, animated);
     EXPECT_GE((*nodes->find("key"_hb))->startTime, before);
+}
+
+// Objects in an application's globals end after the main thread has.
+static struct LastChange {
+    bool isPosted = false;
+    ~LastChange()
+    {
+        if (isPosted)
+            post([] {});
+    }
+} lastChange;
+
+TEST(ZDRTransaction, TakesTheLastChangesOfAProcess)
+{
+    post([] {});
+    lastChange.isPosted = true; // a crash fails the test's process
 }
