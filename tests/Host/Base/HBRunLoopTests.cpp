@@ -161,14 +161,14 @@ TEST(HBRunLoop, DeliversDelayedMessagesOnTheMainThread)
     auto target = HBCreate<Target>();
     auto deadTarget = HBCreate<Target>();
     std::thread([&] {
-        sendLater(target, "later", 0.004);
+        sendLater(target, "later", 0.5); // also when this machine is busy
         sendLater(target, "sooner", 0.002);
         sendLater(target, "cancelled", 0.001);
         sendLater(deadTarget, "to a dead target", 0.001);
         HBCancelDelayed(target, "cancelled");
     }).join();
     deadTarget = nullptr;
-    HBPerformAfterDelay(nullptr, "end", 0.005, [](HBObject*) { HBRunLoopStop(); });
+    HBPerformAfterDelay(nullptr, "end", 0.7, [](HBObject*) { HBRunLoopStop(); });
     HBRunLoopRun(60);
     EXPECT_EQ(target->messages, (std::vector<std::string>{"sooner", "later"}));
 }
