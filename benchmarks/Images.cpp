@@ -8,6 +8,10 @@
 
 #include <gdk-pixbuf/gdk-pixbuf.h>
 
+#include <algorithm>
+#include <map>
+#include <string>
+
 static constexpr int kSide = 4096;
 
 struct Picture {
@@ -37,13 +41,18 @@ static GdkPixbuf* draw(bool hasAlpha)
     return picture;
 }
 
+// Made once: it takes longer than what is measured.
 static HBRef<HBData> encode(const Picture& picture)
 {
+    static std::map<std::pair<std::string, bool>, HBRef<HBData>> files;
+    HBRef<HBData>& file = files[{picture.format, picture.hasAlpha}];
+    if (file)
+        return file;
     GdkPixbuf* pixels = draw(picture.hasAlpha);
     gchar* bytes = nullptr;
     gsize length = 0;
     gdk_pixbuf_save_to_bufferv(pixels, &bytes, &length, picture.format, nullptr, nullptr, nullptr);
-    auto file = HBDataCreate(bytes, int64_t(length));
+    file = HBDataCreate(bytes, int64_t(length));
     g_free(bytes);
     g_object_unref(pixels);
     return file;
