@@ -32,6 +32,8 @@ TEST(HGBitmap, IsEmptyAndLaidOutForTextures)
     EXPECT_EQ(HGBitmapCreate(10, -1), nullptr);
 }
 
+namespace {
+
 struct RowCase {
     const char* name;
     HGByteOrder byteOrder;
@@ -40,6 +42,8 @@ struct RowCase {
 };
 
 class HGBitmapRows : public testing::TestWithParam<RowCase> { };
+
+} // namespace
 
 INSTANTIATE_TEST_SUITE_P(, HGBitmapRows,
     testing::Values(RowCase{"Packed", HGByteOrder::RGBA, 28},
@@ -68,6 +72,8 @@ TEST_P(HGBitmapRows, TakePicturesByteForByte)
         EXPECT_EQ(memory[at], 0) << "behind the row";
 }
 
+namespace {
+
 struct KindCase {
     const char* name;
     HGAlphaKind alphaKind;
@@ -76,6 +82,8 @@ struct KindCase {
 };
 
 class HGBitmapSource : public testing::TestWithParam<KindCase> { };
+
+} // namespace
 
 INSTANTIATE_TEST_SUITE_P(, HGBitmapSource,
     testing::Values(KindCase{"Premultiplied", HGAlphaKind::PremultipliedLast, HGByteOrder::RGBA,

@@ -30,6 +30,8 @@ static std::string makePNGHeader(uint32_t width, uint32_t height, int colorType)
         + char(8) + char(colorType) + std::string(3 + 4, '\0');
 }
 
+namespace {
+
 struct PropertiesCase {
     const char* name;
     std::string file;
@@ -39,6 +41,8 @@ struct PropertiesCase {
 };
 
 class HGImageSourceProperties : public testing::TestWithParam<PropertiesCase> { };
+
+} // namespace
 
 static constexpr auto kAbsent = std::nullopt;
 

@@ -5,6 +5,8 @@
 #include <climits>
 #include <vector>
 
+namespace {
+
 struct LayoutCase {
     const char* name;
     int64_t width, height, bytesPerRow, length;
@@ -12,6 +14,8 @@ struct LayoutCase {
 };
 
 class HGImageLayout : public testing::TestWithParam<LayoutCase> { };
+
+} // namespace
 
 INSTANTIATE_TEST_SUITE_P(, HGImageLayout,
     testing::Values(LayoutCase{"ExactRows", 3, 2, 12, 24, true},

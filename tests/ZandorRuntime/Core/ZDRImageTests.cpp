@@ -21,6 +21,8 @@ static std::vector<int> bytesOf(const HGBitmap* bitmap)
 
 // Size
 
+namespace {
+
 struct SizeCase {
     const char* name;
     std::string file;
@@ -29,6 +31,8 @@ struct SizeCase {
 };
 
 class ZDRImageSizes : public testing::TestWithParam<SizeCase> { };
+
+} // namespace
 
 static std::string encodeWithResolution(const char* horizontal, const char* vertical)
 {
@@ -97,6 +101,8 @@ TEST(ZDRImage, IsInvalidForGoodWhenNothingCanBeRead)
 
 // Alpha
 
+namespace {
+
 struct AlphaCase {
     const char* name;
     std::string file;
@@ -104,6 +110,8 @@ struct AlphaCase {
 };
 
 class ZDRImageAlpha : public testing::TestWithParam<AlphaCase> { };
+
+} // namespace
 
 static std::string encodeWithAlpha(uint8_t alpha)
 {

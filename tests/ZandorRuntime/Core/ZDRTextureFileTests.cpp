@@ -15,6 +15,8 @@ static Lengths lengthsOf(const std::vector<HBRef<HBData>>& levels)
     return lengths;
 }
 
+namespace {
+
 struct LevelsCase {
     const char* name;
     std::string file;
@@ -22,6 +24,8 @@ struct LevelsCase {
 };
 
 class ZDRDDSLevels : public testing::TestWithParam<LevelsCase> { };
+
+} // namespace
 
 static constexpr uint32_t kRGB = 0x40, kPalette = 0x20;
 
@@ -90,7 +94,11 @@ TEST(ZDRDDSInfo, PutsColorsInPlaceOfIndices)
     }
 }
 
+namespace {
+
 class ZDRPVRTCLevels : public testing::TestWithParam<LevelsCase> { };
+
+} // namespace
 
 INSTANTIATE_TEST_SUITE_P(, ZDRPVRTCLevels,
     testing::Values(LevelsCase{"FourBits", makePVR(256, 256, 43776),

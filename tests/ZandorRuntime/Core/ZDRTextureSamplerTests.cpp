@@ -16,11 +16,15 @@ TEST(ZDRTextureSampler, HasDefaults)
     EXPECT_EQ(ZDRTextureSamplerGetTextureType(ZDRTextureSamplerNearest()), kZDRTextureType2D);
 }
 
+namespace {
+
 struct SamplerHashCase {
     const char* name;
     HBRef<ZDRTextureSampler> (*create)();
     uint32_t hash;
 };
+
+} // namespace
 
 static HBRef<ZDRTextureSampler> withAnisotropy(float anisotropy)
 {
@@ -29,7 +33,11 @@ static HBRef<ZDRTextureSampler> withAnisotropy(float anisotropy)
     return sampler;
 }
 
+namespace {
+
 class ZDRTextureSamplerHashes : public testing::TestWithParam<SamplerHashCase> { };
+
+} // namespace
 
 INSTANTIATE_TEST_SUITE_P(, ZDRTextureSamplerHashes,
     testing::Values(
