@@ -2,7 +2,6 @@
 
 #include "Host/Base/HBPool.h"
 #include "ZandorRuntime/Core/ZDRTransformsInternal.h"
-#include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Math/ZDRAABB.h"
 #include "ZandorRuntime/Math/ZDRFrustum.h"
@@ -538,135 +537,6 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
     return all;
 }
 
-// Archives
-
-static HBRef<HBObject> copyPropertyList(
-    HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error)
-{
-    auto transforms = static_cast<ZDRTransforms*>(object);
-    auto list = HBMutableDictionaryCreate();
-    list->set(
-        "matrix4x4"_hb, ZDRMatrix4x4CopyPropertyList(&ZDRTransformsGetTransformMatrix(transforms)));
-    if (transforms->pivot) {
-        list->set(
-            "pivot"_hb, copyPropertyList(transforms->pivot->transforms, library, options, error));
-    }
-    return list;
-}
-
-namespace {
-
-// What the readers of a list share.
-struct Reading {
-    const HBDictionary* list;
-    HBDictionary* options;
-    HBRef<HBError>* error;
-
-    template <class T>
-    bool read(
-        HBString* key, T* value, bool (*init)(T*, HBObject*, HBDictionary*, HBRef<HBError>*)) const
-    {
-        return init(value, list->get(key), options, error);
-    }
-};
-
-} // namespace
-
-static bool readRotation(ZDRTransforms* t, const Reading& rotation)
-{
-    ZDRVector4 q{0, 0, 0, 1}, axisAngle;
-    ZDRVector3 euler;
-    ZDRMatrix4x4 matrix = kZDRMatrix4x4Identity;
-    if (rotation.list->contains("quaternion"_hb)) {
-        if (!rotation.read("quaternion"_hb, &q, ZDRVector4InitWithPropertyList)) {
-            ZDRLogErr("Could not read a quaternion");
-            return false;
-        }
-        t->quaternion = {q.x, q.y, q.z, q.w};
-        setFlags(t, kRotationForms, kZDRTransformsQuaternionValid);
-    } else if (rotation.list->contains("euler"_hb)) {
-        if (!rotation.read("euler"_hb, &euler, ZDRVector3InitWithPropertyList)) {
-            ZDRLogErr("Could not read Euler");
-            return false;
-        }
-        t->euler = euler;
-        setFlags(t, kRotationForms, kZDRTransformsEulerValid);
-    } else if (rotation.list->contains("axisAngle"_hb)) {
-        if (!rotation.read("axisAngle"_hb, &axisAngle, ZDRVector4InitWithPropertyList)) {
-            ZDRLogErr("Could not read the axis angle");
-            return false;
-        }
-        t->axisAngle = axisAngle;
-        setFlags(t, kRotationForms, kZDRTransformsAxisAngleValid);
-    } else if (rotation.list->contains("matrix4x4"_hb)) {
-        if (!rotation.read("matrix4x4"_hb, &matrix, ZDRMatrix4x4InitWithPropertyList)) {
-            ZDRLogErr("Could not read a matrix");
-            return false;
-        }
-        ZDRMatrix4x4GetRotation(matrix, &t->quaternion);
-        setFlags(t, kRotationForms, kZDRTransformsQuaternionValid);
-    } else {
-        ZDRLogErr(
-            "No data present to deserialize a rotation (serialized data : %@)", rotation.list);
-        return false;
-    }
-    return true;
-}
-
-static bool readDecomposition(ZDRTransforms* t, const Reading& reading)
-{
-    ZDRVector3 position, scale{1, 1, 1};
-    auto rotation = reading.list->get<HBDictionary>("rotation"_hb);
-    bool complete = reading.list->contains("position"_hb) && reading.list->contains("scale"_hb)
-        && rotation && reading.read("position"_hb, &position, ZDRVector3InitWithPropertyList)
-        && reading.read("scale"_hb, &scale, ZDRVector3InitWithPropertyList)
-        && readRotation(t, {rotation, reading.options, reading.error});
-    if (!complete) {
-        ZDRLogErr("Could not read a transform, position, scale and rotation have to be present "
-                  "(serializedData: %@)",
-            reading.list);
-        if (reading.error && !*reading.error)
-            *reading.error = ZDRSceneSourceCreateMalformedDocumentError(false);
-        return false;
-    }
-    setPosition(t, position);
-    t->scale = scale;
-    setFlags(t, kZDRTransformsMatrixValid, kZDRTransformsScaleValid);
-    return true;
-}
-
-static bool initWithPropertyList(
-    HBObject* object, HBObject* value, HBDictionary* options, HBRef<HBError>* error)
-{
-    auto transforms = static_cast<ZDRTransforms*>(object);
-    auto list = HBCast<HBDictionary>(value);
-    if (!list)
-        return false;
-    Reading reading{list, options, error};
-    if (list->contains("matrix4x4"_hb)) {
-        ZDRMatrix4x4 matrix = kZDRMatrix4x4Identity;
-        if (!reading.read("matrix4x4"_hb, &matrix, ZDRMatrix4x4InitWithPropertyList)) {
-            ZDRLogErr("Could not read a matrix (serializedData: %@)", list);
-            return false;
-        }
-        transforms->matrix = matrix;
-        setFlags(transforms, kDecomposedForms, kZDRTransformsMatrixValid);
-    } else if (!readDecomposition(transforms, reading)) {
-        return false;
-    }
-
-    if (HBObject* archivedPivot = list->get("pivot"_hb)) {
-        auto pivot = ZDRTransformsCreate();
-        if (!initWithPropertyList(pivot, archivedPivot, options, error)) {
-            ZDRLogErr("Could not read the pivot (serializedData: %@)", list);
-            return false;
-        }
-        replacePivot(transforms, pivot);
-    }
-    tellObserver(transforms);
-    return true;
-}
-
 static bool finalizeDeserialization(HBObject*, ZDRLibrary*, HBObject*, HBRef<HBError>*)
 {
     return true;
@@ -682,8 +552,8 @@ static constexpr ZDRProtocolWords protocols{
     .valueDidChange = valueDidChange,
     .resolveModelPath = ZDRTransformsResolveModelPath,
     .copyInstanceVariables = copyInstanceVariables,
-    .initWithPropertyList = initWithPropertyList,
-    .copyPropertyList = copyPropertyList,
+    .initWithPropertyList = ZDRTransformsInitWithPropertyList,
+    .copyPropertyList = ZDRTransformsCopyPropertyList,
     .finalizeDeserialization = finalizeDeserialization,
     .fillLibraryForSerialization = fillLibraryForSerialization,
 };

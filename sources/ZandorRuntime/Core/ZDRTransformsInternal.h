@@ -2,5 +2,9 @@
 
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 
-// A word of the class record.
+// Words of the class record.
 void ZDRTransformsResolveModelPath(HBObject* transforms, ZDRModelPath path, ZDRModelInfo* result);
+bool ZDRTransformsInitWithPropertyList(
+    HBObject* transforms, HBObject* list, HBDictionary* options, HBRef<HBError>* error);
+HBRef<HBObject> ZDRTransformsCopyPropertyList(
+    HBObject* transforms, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error);
