@@ -6,10 +6,14 @@
 
 static constexpr size_t kSizes[] = {1, 16, 40, 128, 129, 5000};
 
+namespace {
+
 struct Block {
     uint64_t* memory = nullptr;
     size_t size = 0;
 };
+
+} // namespace
 
 static Block take(size_t size, uint64_t mark)
 {

@@ -153,6 +153,8 @@ TEST(ZDREntity, ReplacesUniformValuesThatChangeTheirType)
 
 // Archives
 
+namespace {
+
 struct ArchivedID {
     const char* name;
     std::vector<HBKeyAndValue> list, attributes;
@@ -160,6 +162,8 @@ struct ArchivedID {
 };
 
 class EntityArchivedID : public testing::TestWithParam<ArchivedID> { };
+
+} // namespace
 
 TEST_P(EntityArchivedID, IsFoundWhereEachVersionKeepsIt)
 {

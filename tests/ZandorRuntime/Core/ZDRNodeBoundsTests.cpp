@@ -25,11 +25,15 @@ static void expectSpan(ZDRNode* node, double fromX, double toX)
     EXPECT_EQ(maximum, (ZDRVector3{toX, 0.5, 0.5}));
 }
 
+namespace {
+
 struct NodeBounds : testing::Test {
     HBRef<ZDRNode> root = ZDRNodeCreate();
     HBRef<ZDRNode> leaf = createChild(root, 0, &kUnitBox);
     HBRef<ZDRNode> group = createChild(root);
 };
+
+} // namespace
 
 TEST_F(NodeBounds, EncloseWhatIsVisible)
 {

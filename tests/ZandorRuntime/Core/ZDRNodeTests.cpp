@@ -23,6 +23,8 @@ static void expectWorld(ZDRNode* node, const ZDRVector3& position, float opacity
     EXPECT_FLOAT_EQ(ZDRNodeGetWorldAlpha(node), opacity);
 }
 
+namespace {
+
 struct ParentAndChild {
     HBRef<ZDRNode> parent = createNode(nullptr, {10, 0, 0});
     HBRef<ZDRNode> child = createNode(parent, {1, 0, 0});
@@ -35,6 +37,8 @@ struct ParentAndChild {
         expectWorld(child, {10, 1, 0}, 0.25f);
     }
 };
+
+} // namespace
 
 TEST(ZDRNode, FollowsItsParent)
 {
@@ -112,6 +116,8 @@ TEST(ZDRNode, IsCopiedWithItsChildren)
 
 // Walks
 
+namespace {
+
 // a ( b ( d e ) c ( f ) )
 struct NamedTree {
     HBRef<ZDRNode> a = named("a", nullptr);
@@ -126,10 +132,14 @@ struct NamedTree {
     }
 };
 
+} // namespace
+
 static std::string nameOf(ZDRNode* node)
 {
     return ZDRNodeGetName(node)->utf8();
 }
+
+namespace {
 
 struct WalkCase {
     const char* name;
@@ -141,6 +151,8 @@ struct WalkCase {
 };
 
 class NodeWalk : public testing::TestWithParam<WalkCase> { };
+
+} // namespace
 
 TEST_P(NodeWalk, HonoursTheAnswers)
 {

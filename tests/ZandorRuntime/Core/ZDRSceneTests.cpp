@@ -120,6 +120,8 @@ static HBRef<HBDictionary> level(int nodeID, std::initializer_list<HBRef<HBDicti
     return HBDictionaryCreate({{"nodeID"_hb, HBNumberCreate(nodeID).get()}, {"childs"_hb, array}});
 }
 
+namespace {
+
 struct TreeCase {
     const char* name;
     HBRef<HBDictionary> (*tree)();
@@ -127,6 +129,8 @@ struct TreeCase {
 };
 
 class SceneNodeTree : public testing::TestWithParam<TreeCase> { };
+
+} // namespace
 
 static std::string describe(ZDRNode* node, ZDRLibrary* library)
 {

@@ -35,12 +35,16 @@ static const ZDRQuaternion kQuaternion{0, 0, kSine, kSine};
 static const ZDRVector4 kAxisAngle{0, 0, 1, kQuarterTurn};
 static const ZDRVector3 kEuler{0, 0, kQuarterTurn};
 
+namespace {
+
 struct WrittenForm {
     const char* name;
     void (*write)(ZDRTransforms*);
 };
 
 class TransformsForms : public testing::TestWithParam<WrittenForm> { };
+
+} // namespace
 
 TEST_P(TransformsForms, ReadBackAsEveryOther)
 {
