@@ -10,7 +10,8 @@
 
 namespace {
 
-// The values of some vertices, in the type of the source.
+// The values of some vertices, in the type of the source. A value that a short source lacks is
+// zero, in colours one, as it reads in the whole mesh.
 HBRef<ZDRMeshSource> createSourceWithVertices(
     const ZDRMeshSource* source, const std::vector<uint32_t>& vertices)
 {
@@ -23,14 +24,18 @@ HBRef<ZDRMeshSource> createSourceWithVertices(
     auto data = HBMutableDataCreate(int64_t(vertices.size()) * stride);
     if (!data)
         return nullptr;
+    auto part = ZDRMeshSourceCreateWithData(accessor, data, source->semantic);
+    ZDRVertexWriter writer(part);
     int64_t count = ZDRVertexReader(source).count();
     uint8_t* to = data->mutableBytes();
-    for (uint32_t vertex : vertices) {
-        if (vertex < count)
-            std::memcpy(to, ZDRSourceAccessorGetValuePtrAtIndex(from, vertex), size_t(length));
-        to += stride;
+    for (size_t i = 0; i < vertices.size(); i++, to += stride) {
+        static constexpr double kWhite[] = {1, 1, 1, 1};
+        if (vertices[i] < count)
+            std::memcpy(to, ZDRSourceAccessorGetValuePtrAtIndex(from, vertices[i]), size_t(length));
+        else if (source->semantic == kZDRMeshSemanticColor)
+            writer.write(int64_t(i), kWhite, 4);
     }
-    return ZDRMeshSourceCreateWithData(accessor, data, ZDRMeshSourceGetSemantic(source));
+    return part;
 }
 
 // Of the lists that strips become, too.
@@ -47,6 +52,8 @@ public:
 private:
     void splitElement(int64_t index);
     bool addPrimitive(const uint32_t* corners, size_t count);
+    void forgetVerticesFrom(size_t first);
+    HBRef<ZDRGeometry> createPartGeometry(int64_t element) const;
     void finishPart(int64_t element);
 
     ZDRNode* node;
@@ -84,22 +91,26 @@ ZDRNode* Splitter::split()
     return container;
 }
 
+// A part ends as soon as it is full. An element that ends there gets no empty part: without
+// vertices that would count as a point at the origin, and stretch the boxes of the nodes above.
 void Splitter::splitElement(int64_t index)
 {
     ZDRIndexReader reader(ZDRMeshGetElementAtIndex(mesh, index), int64_t(places.size()));
     std::vector<uint32_t> corners = ZDRMeshElementListPrimitives(reader);
     size_t count = cornersOfType(reader.type());
     for (size_t i = 0; i < corners.size(); i += count) {
-        if (addPrimitive(&corners[i], count))
-            continue;
-        finishPart(index);
-        addPrimitive(&corners[i], count);
+        if (!addPrimitive(&corners[i], count)) {
+            finishPart(index);
+            addPrimitive(&corners[i], count);
+        }
+        if (vertices.size() == maximumVertexCount)
+            finishPart(index);
     }
     if (!indexes.empty())
         finishPart(index);
 }
 
-// False, with nothing changed, when the part has no room for all the corners.
+// False, with nothing changed, when the part is full before the last corner.
 bool Splitter::addPrimitive(const uint32_t* corners, size_t count)
 {
     size_t before = vertices.size();
@@ -109,16 +120,21 @@ bool Splitter::addPrimitive(const uint32_t* corners, size_t count)
             vertices.push_back(corners[i]);
             place = uint32_t(vertices.size());
         }
-    }
-    if (vertices.size() > maximumVertexCount) {
-        for (size_t i = before; i < vertices.size(); i++)
-            places[vertices[i]] = 0;
-        vertices.resize(before);
-        return false;
+        if (vertices.size() == maximumVertexCount && i + 1 < count) {
+            forgetVerticesFrom(before);
+            return false;
+        }
     }
     for (size_t i = 0; i < count; i++)
         indexes.push_back(places[corners[i]] - 1);
     return true;
+}
+
+void Splitter::forgetVerticesFrom(size_t first)
+{
+    for (size_t i = first; i < vertices.size(); i++)
+        places[vertices[i]] = 0;
+    vertices.resize(first);
 }
 
 HBRef<ZDRMeshElement> createElement(
@@ -137,9 +153,11 @@ uint32_t smallestBytesPerIndex(size_t vertexCount)
     return vertexCount < 256 ? 1 : vertexCount < 65536 ? 2 : 4;
 }
 
-void Splitter::finishPart(int64_t element)
+HBRef<ZDRGeometry> Splitter::createPartGeometry(int64_t element) const
 {
     auto partMesh = ZDRMeshCreate();
+    auto partGeometry = ZDRGeometryCreate();
+    ZDRGeometrySetMesh(partGeometry, partMesh);
     ZDRMeshAppendElement(partMesh,
         createElement(ZDRMeshGetElementAtIndex(mesh, element), indexes,
             smallestBytesPerIndex(vertices.size()))
@@ -149,28 +167,26 @@ void Splitter::finishPart(int64_t element)
         if (auto part = createSourceWithVertices(static_cast<ZDRMeshSource*>(source), vertices))
             ZDRMeshAddSource(partMesh, part);
     }
-
-    auto partGeometry = ZDRGeometryCreate();
-    ZDRGeometrySetMesh(partGeometry, partMesh);
     if (ZDRMaterial* material = ZDRGeometryGetMaterialAtIndex(geometry, element)) {
         int64_t index = element % ZDRGeometryGetMaterialsAndBindInfoCount(geometry);
         ZDRGeometryAppendMaterialWithBindInfo(
             partGeometry, material, ZDRGeometryGetBindInfoAtIndex(geometry, index));
     }
+    return partGeometry;
+}
 
+void Splitter::finishPart(int64_t element)
+{
     auto part = ZDRNodeCreate();
     ZDRNodeSetName(part,
         HBStringCreateWithFormat("%@-split%ld", ZDRNodeGetName(container), partCount++).get());
-    ZDRNodeSetGeometry(part, partGeometry);
+    ZDRNodeSetGeometry(part, createPartGeometry(element).get());
     if (lastPart)
         ZDRNodeInsertChildNodeAfterChild(container, part, lastPart);
     else
         ZDRNodeAddChildNode(container, part);
     lastPart = part;
-
-    for (uint32_t vertex : vertices)
-        places[vertex] = 0;
-    vertices.clear();
+    forgetVerticesFrom(0);
     indexes.clear();
 }
 
@@ -192,14 +208,17 @@ ZDRNode* ZDRSplitMeshIfNeeded(ZDRNode* node, int64_t maximumVertexCount)
 
 void ZDRSplitMeshesIfNeededInNodeTree(ZDRNode* root, int64_t maximumVertexCount)
 {
+    // Children first: of nodes with one geometry the first gives the parts their names.
     std::vector<ZDRNode*> nodes;
-    ZDRNodeApplyHierarchy(root, [&](ZDRNode* node) {
-        if (mustBeSplit(node, maximumVertexCount))
-            nodes.push_back(node);
-        return kZDRNodeWalkOn;
-    });
+    auto collect = [](ZDRNode* node, void* nodes) -> int64_t {
+        static_cast<std::vector<ZDRNode*>*>(nodes)->push_back(node);
+        return kZDRNodeIterationContinue;
+    };
+    ZDRNodeIterateTree(root, {nullptr, collect, nullptr}, true, &nodes);
     HBTable<HBRef<ZDRGeometry>, ZDRNode*> containers;
     for (ZDRNode* node : nodes) {
+        if (!mustBeSplit(node, maximumVertexCount))
+            continue;
         HBRef<ZDRGeometry> geometry = node->geometry;
         if (ZDRNode* container = containers.get(geometry)) {
             ZDRNodeAddChildNode(node, ZDRNodeCreateCopy(container, true).get());

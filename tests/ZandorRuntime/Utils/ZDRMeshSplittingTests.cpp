@@ -10,18 +10,23 @@ static ZDRMesh* meshOf(const ZDRNode* node)
     return ZDRGeometryGetMesh(node->geometry);
 }
 
-// The triangles below a node by the places of their corners, with their winding.
-static std::map<std::array<double, 9>, int> facesBelow(ZDRNode* root)
+using Face = std::array<std::array<double, 3>, 3>;
+
+// The triangles below a node by the places of their corners, with their winding. Each begins at its
+// smallest corner.
+static std::map<Face, int> facesBelow(ZDRNode* root)
 {
-    std::map<std::array<double, 9>, int> faces;
+    std::map<Face, int> faces;
     ZDRNodeApplyHierarchy(root, [&faces](ZDRNode* node) {
         ZDRMesh* mesh = node->geometry ? meshOf(node) : nullptr;
         ZDRVertexReader vertices(mesh ? ZDRMeshGetVertices(mesh) : nullptr);
         for (int64_t i = 0; mesh && i < ZDRMeshGetElementsCount(mesh); i++) {
-            for (auto [a, b, c] : trianglesOf(ZDRMeshGetElementAtIndex(mesh, i))) {
-                ZDRVector3 p = vertices.vector3(a), q = vertices.vector3(b),
-                           r = vertices.vector3(c);
-                faces[{p.x, p.y, p.z, q.x, q.y, q.z, r.x, r.y, r.z}]++;
+            for (auto triangle : trianglesOf(ZDRMeshGetElementAtIndex(mesh, i))) {
+                Face face;
+                for (size_t k = 0; k < 3; k++)
+                    vertices.read(triangle[k], face[k].data(), 3);
+                std::rotate(face.begin(), std::min_element(face.begin(), face.end()), face.end());
+                faces[face]++;
             }
         }
         return kZDRNodeWalkOn;
@@ -67,18 +72,21 @@ TEST(ZDRMeshSplitting, KeepsAllSourcesMaterialsAndTypes)
     auto triangles = ZDRMaterialCreate(), lines = ZDRMaterialCreate();
     auto mesh = makeRow(6, {0, 1, 2, 3, 4, 5}, kZDRMeshElementTriangleStrip);
     ZDRMeshAppendElement(mesh, makeElement(kZDRMeshElementLines, {5, 4, 1, 0}).get());
+    // Both lack the last vertex.
     ZDRMeshAddSource(mesh,
         makeSource<int8_t>(kZDRMeshSemanticNormal, 3, kZDRBaseTypeChar,
-            {0, 0, 1, 0, 0, 2, 0, 0, 3, 0, 0, 4, 0, 0, 5}) // one too few
+            {0, 0, 1, 0, 0, 2, 0, 0, 3, 0, 0, 4, 0, 0, 5})
             .get());
+    ZDRMeshAddSource(mesh, makeSource(kZDRMeshSemanticColor, 1, {0.5f, 0, 0, 0, 0.25f}).get());
     auto node = makeNode("", mesh, {}, triangles);
     ZDRGeometryAppendMaterial(node->geometry, lines);
     auto faces = facesBelow(node);
     ZDRNode* container = ZDRSplitMeshIfNeeded(node, 4);
     EXPECT_EQ(facesBelow(node), faces);
-    ASSERT_EQ(ZDRNodeGetChildNodesCount(container), 3u);
+    // The lines fill their part; nothing comes after it.
+    ASSERT_EQ(ZDRNodeGetChildNodesCount(container), 4u);
 
-    ZDRNode* part = ZDRNodeGetChildNodeAtIndex(container, 2);
+    ZDRNode* part = ZDRNodeGetChildNodeAtIndex(container, 3);
     EXPECT_EQ(ZDRGeometryGetMaterialAtIndex(part->geometry, 0), lines.get());
     ZDRMeshElement* element = ZDRMeshGetElementAtIndex(meshOf(part), 0);
     EXPECT_EQ(ZDRMeshElementGetType(element), kZDRMeshElementLines);
@@ -89,21 +97,27 @@ TEST(ZDRMeshSplitting, KeepsAllSourcesMaterialsAndTypes)
     EXPECT_EQ(ZDRSourceAccessorGetComponentsValueType(normals->accessor), kZDRBaseTypeChar);
     EXPECT_EQ(
         numbersOf(normals), (Numbers{0, 0, 0, 0, 0, 5 / 127., 0, 0, 2 / 127., 0, 0, 1 / 127.}));
+    auto colors = ZDRMeshGetSourceWithSemanticAtIndex(meshOf(part), kZDRMeshSemanticColor, 0);
+    EXPECT_EQ(numbersOf(colors), (Numbers{1, 0.25, 0, 0.5}));
 }
 
+// The parts are those of the child, since children come first.
 TEST(ZDRMeshSplitting, SharesPartsAndSparesMorphedNodes)
 {
-    auto root = makeNode("root", nullptr);
-    auto first = makeNode("first", makeRow(9, {0, 1, 2, 3, 4, 5, 6, 7, 8}, {}).get());
-    auto second = ZDRNodeCreateCopy(first, false), morphed = ZDRNodeCreateCopy(first, false);
+    auto child = makeNode("child", makeRow(9, {0, 1, 2, 3, 4, 5, 6, 7, 8}, {}).get());
+    auto parent = ZDRNodeCreateCopy(child, false), morphed = ZDRNodeCreateCopy(child, false);
+    ZDRNodeSetName(parent, "parent"_hb);
     ZDRNodeSetMorpher(morphed, ZDRMorpherCreate().get());
-    for (ZDRNode* child : {first.get(), second.get(), morphed.get()})
-        ZDRNodeAddChildNode(root, child);
-    ZDRSplitMeshesIfNeededInNodeTree(root, 6);
-    auto partOf = [](ZDRNode* node) { return node->firstChild->firstChild->geometry.get(); };
-    EXPECT_EQ(partOf(first), partOf(second));
-    EXPECT_NE(first->firstChild, second->firstChild);
-    EXPECT_EQ(ZDRNodeGetGeometry(second), nullptr);
+    ZDRNodeAddChildNode(parent, morphed);
+    ZDRNodeAddChildNode(parent, child);
+    ZDRSplitMeshesIfNeededInNodeTree(parent, 6);
+    ZDRNode* own = ZDRNodeGetChildNodeAtIndex(child, 0);
+    ZDRNode* copied = ZDRNodeGetChildNodeAtIndex(parent, 2);
+    ASSERT_NE(copied, nullptr);
+    EXPECT_NE(copied, own);
+    EXPECT_EQ(ZDRNodeGetName(copied)->text(), "child-splitContainer");
+    EXPECT_EQ(copied->firstChild->geometry, own->firstChild->geometry);
+    EXPECT_EQ(ZDRNodeGetGeometry(parent), nullptr);
     EXPECT_NE(ZDRNodeGetGeometry(morphed), nullptr);
     EXPECT_FALSE(ZDRNodeHasChildren(morphed));
 }
