@@ -56,6 +56,7 @@ private:
     void mergeGroups();
     void mergeParts(const std::vector<Part>& parts, bool merge);
     void giveAllPartsAMaterial();
+    int64_t componentCountOf(ZDRMeshSourceSemantic semantic) const;
     void addSources(ZDRMesh* mesh, ZDRMeshSourceSemantic semantic) const;
     HBRef<ZDRMeshSource> createSource(
         ZDRMeshSourceSemantic semantic, int64_t inputSet, int64_t componentCount) const;
@@ -240,10 +241,10 @@ void append(const Instance& instance, const ZDRMeshSource* source, ZDRVertexWrit
     ZDRMeshSourceSemantic semantic = ZDRMeshSourceGetSemantic(source);
     ZDRMatrix4x4 normalMatrix = kZDRMatrix4x4Identity;
     ZDRMatrix4x4ComputeNormalMatrix(instance.matrix, &normalMatrix);
-    // A position has all of its components once it is turned; for others the writer knows what
+    // A position has at least three components once it is turned; for others the writer knows what
     // stands for a missing one.
-    int64_t numberCount =
-        semantic == kZDRMeshSemanticVertex ? 3 : std::min<int64_t>(reader.componentCount(), 4);
+    int64_t fewest = semantic == kZDRMeshSemanticVertex ? 3 : 0;
+    int64_t numberCount = std::clamp<int64_t>(reader.componentCount(), fewest, 4);
     int64_t count = std::min(reader.count(), instance.vertexCount);
     for (int64_t i = 0; i < count; i++) {
         double numbers[4] = {};
@@ -274,20 +275,28 @@ HBRef<ZDRMeshSource> Flattener::createSource(
     return source;
 }
 
-void Flattener::addSources(ZDRMesh* mesh, ZDRMeshSourceSemantic semantic) const
+// 0 for what is left out: joints, weights and edges.
+int64_t Flattener::componentCountOf(ZDRMeshSourceSemantic semantic) const
 {
     static constexpr int64_t kComponents[kZDRMeshSemanticCount] = {3, 3, 4, 2, 4};
-    int64_t sourceCount = 0;
+    if (semantic != kZDRMeshSemanticVertex || instances.empty())
+        return kComponents[semantic];
+    // As the first node has them, but a position that is turned needs three.
+    ZDRVertexReader positions(ZDRMeshGetVertices(instances.front().mesh));
+    return std::clamp<int64_t>(positions.componentCount(), 3, 4);
+}
+
+void Flattener::addSources(ZDRMesh* mesh, ZDRMeshSourceSemantic semantic) const
+{
+    int64_t components = componentCountOf(semantic), sourceCount = 0;
     for (const Instance& instance : instances) {
-        sourceCount =
-            std::max(sourceCount, ZDRMeshGetSourcesCountForSemantic(instance.mesh, semantic));
+        int64_t count = ZDRMeshGetSourcesCountForSemantic(instance.mesh, semantic);
+        sourceCount = std::max(sourceCount, count);
+        for (int64_t i = 0; i < count && !components; i++)
+            ZDRLogWarn("__MergeMeshSources unknown source type\n");
     }
-    if (sourceCount && !kComponents[semantic]) { // joints, weights, edges
-        ZDRLogWarn("__MergeMeshSources unknown source type\n");
-        return;
-    }
-    for (int64_t inputSet = 0; inputSet < sourceCount; inputSet++) {
-        if (auto source = createSource(semantic, inputSet, kComponents[semantic]))
+    for (int64_t inputSet = 0; inputSet < sourceCount && components; inputSet++) {
+        if (auto source = createSource(semantic, inputSet, components))
             ZDRMeshAddSource(mesh, source);
     }
 }

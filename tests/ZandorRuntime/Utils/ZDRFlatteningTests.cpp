@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Utils/ZDRFlattening.h"
 
+#include "WarningLines.h"
 #include "ZandorRuntime/Math/MathMatchers.h"
 #include "ZandorRuntime/Utils/NodeFixtures.h"
 
@@ -126,6 +127,34 @@ TEST(ZDRFlattening, BringsVertexDataOfAllNodesTogether)
     EXPECT_EQ(Numbers(colors.end() - 4, colors.end()), (Numbers{0, 1, 0, 1}));
     Numbers normals = valuesOf(flat, kZDRMeshSemanticNormal);
     EXPECT_EQ(Numbers(normals.end() - 6, normals.end()), (Numbers{1, 0, 0, 1, 0, 0}));
+}
+
+TEST(ZDRFlattening, HasPositionsLikeTheFirstNode)
+{
+    auto weighted = makeMesh({makeSource(kZDRMeshSemanticVertex, 4, {1, 2, 3, 0.5f})},
+        {makeElement(kZDRMeshElementPoints, {0})});
+    auto flat2 = makeMesh(
+        {makeSource(kZDRMeshSemanticVertex, 2, {1, 2})}, {makeElement(kZDRMeshElementPoints, {0})});
+    auto first = makeNode("1", weighted, {0, 0, 1}), second = makeNode("2", flat2, {0, 0, 1});
+    auto flat = ZDRCreateFlattenedGeometryFromNodeHierarchy(makeTree({first, second}).get());
+    EXPECT_EQ(valuesOf(flat, kZDRMeshSemanticVertex), (Numbers{1, 2, 4, 0.5, 1, 2, 1, 1}));
+    // Two components would not do: nodes turn.
+    ZDRNodeRemoveFromParentNode(second);
+    flat = ZDRCreateFlattenedGeometryFromNodeHierarchy(makeTree({second}).get());
+    EXPECT_EQ(valuesOf(flat, kZDRMeshSemanticVertex), (Numbers{1, 2, 1}));
+}
+
+TEST(ZDRFlattening, WarnsOfEachSourceThatItLeavesOut)
+{
+    WarningLines log;
+    auto mesh = makeTriangle();
+    for (auto semantic : {kZDRMeshSemanticJoints, kZDRMeshSemanticWeights})
+        ZDRMeshAddSource(mesh, makeSource(semantic, 1, {0, 0, 0}).get());
+    auto root = makeTree({makeNode("1", mesh).get(), makeNode("2", mesh).get()});
+    auto flat = ZDRCreateFlattenedGeometryFromNodeHierarchy(root);
+    EXPECT_EQ(log.take(),
+        std::vector<std::string>(4, "Vorlane: warning, __MergeMeshSources unknown source type\n"));
+    EXPECT_EQ(ZDRMeshCopyAllSources(ZDRGeometryGetMesh(flat))->count(), 1);
 }
 
 TEST(ZDRFlattening, TurnsNormalsAndTangentsWithTheirNode)
