@@ -241,7 +241,9 @@ HBRef<ZDRMesh> ZDRMeshCreateCopyWithInterleavedSources(ZDRMesh* mesh)
         count = ZDRMeshSourceGetCount(source);
         stride += interleavedLength(source->accessor);
     }
-    auto data = count > 0 ? HBMutableDataCreate(count * stride) : nullptr;
+    if (count <= 0) // nothing to bring together
+        return ZDRMeshCreateCopy(mesh);
+    auto data = HBMutableDataCreate(count * stride);
     if (!data)
         return nullptr;
 

@@ -1,6 +1,7 @@
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include "ZandorRuntime/Core/MeshFixtures.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Math/MathMatchers.h"
 
 static ZDRMatrix4x4 makeScale(double x, double y, double z)
@@ -35,6 +36,7 @@ TEST(ZDRMeshUtils, DoesNotInterleaveSourcesOfDifferentCounts)
     auto normals = makeSource(kZDRMeshSemanticNormal, 3, {0, 0, 1});
     ZDRMeshSetSourceWithInputSet(mesh, normals, 0);
     EXPECT_FALSE(ZDRMeshCreateCopyWithInterleavedSources(mesh));
+    EXPECT_TRUE(ZDRMeshCreateCopyWithInterleavedSources(ZDRMeshCreate().get())); // none differ
 }
 
 TEST(ZDRMeshUtils, MergesMeshesBehindEachOther)
@@ -114,4 +116,26 @@ TEST(ZDRMeshUtils, FindsTheMiddleAndTheBox)
     EXPECT_FALSE(ZDRMeshComputeBoundingBox(empty, &minimum, &maximum));
     EXPECT_EQ(minimum.x, 3.4028234663852886e38);
     EXPECT_EQ(maximum.x, -3.4028234663852886e38);
+}
+
+TEST(ZDRMeshUtils, StoresNormalsAndColorsInBytes)
+{
+    auto mesh = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, {1, 2, 3}),
+                             makeSource(kZDRMeshSemanticNormal, 3, {0, -1, 0}),
+                             makeSource(kZDRMeshSemanticColor, 4, {0, 1, 0, 1}),
+                             makeSource(kZDRMeshSemanticColor, 3, {1, 0, 0})},
+        {});
+    auto geometry = ZDRGeometryCreate();
+    ZDRGeometrySetMesh(geometry, mesh);
+    ZDRGeometryMakeSourcesCheaperWhenRelevant(geometry, nullptr);
+    auto typeOf = [&mesh](ZDRMeshSourceSemantic semantic, int64_t inputSet) {
+        return ZDRMeshGetSourceWithSemanticAtIndex(mesh, semantic, inputSet)->accessor->baseType;
+    };
+    EXPECT_EQ(typeOf(kZDRMeshSemanticVertex, 0), kZDRBaseTypeFloat);
+    EXPECT_EQ(typeOf(kZDRMeshSemanticNormal, 0), kZDRBaseTypeChar);
+    EXPECT_EQ(typeOf(kZDRMeshSemanticColor, 0), kZDRBaseTypeUChar);
+    EXPECT_EQ(typeOf(kZDRMeshSemanticColor, 1), kZDRBaseTypeUChar);
+    EXPECT_EQ(numbersOf(ZDRMeshGetNormals(mesh)), (Numbers{0, -1, 0}));
+    auto second = ZDRMeshGetSourceWithSemanticAtIndex(mesh, kZDRMeshSemanticColor, 1);
+    EXPECT_EQ(numbersOf(second), (Numbers{1, 0, 0}));
 }
