@@ -96,10 +96,11 @@ HBRef<ZDRMeshElement> ZDRMeshElementCreateWithIndexes(
     auto element = ZDRMeshElementCreate();
     element->type = type;
     auto count = int64_t(indexes.size());
-    ZDRMeshElementSetCount(element,
-        type == kZDRMeshElementTriangleStrip
-            ? std::max<int64_t>(count - 2, 0)
-            : count / ZDRMeshElementGetIndexCountPerPrimitive(element));
+    int64_t perPrimitive = ZDRMeshElementGetIndexCountPerPrimitive(element); // 0: unknown type
+    if (type == kZDRMeshElementTriangleStrip)
+        ZDRMeshElementSetCount(element, std::max<int64_t>(count - 2, 0));
+    else if (perPrimitive)
+        ZDRMeshElementSetCount(element, count / perPrimitive);
     auto data = ZDRIndexDataCreate(indexes, bytesPerIndex);
     ZDRMeshElementSetIndexes(element, data, bytesPerIndex);
     return element;

@@ -74,12 +74,15 @@ TEST(ZDRPlaneMesh, DrawsEachLineOnce)
     EXPECT_EQ(std::adjacent_find(lines.begin(), lines.end()), lines.end());
 }
 
-TEST(ZDRPlaneMesh, TakesPointsAndStripsAsTheyAreAsked)
+TEST(ZDRPlaneMesh, HasIndicesOnlyForTypesThatItKnows)
 {
     auto points = ZDRMeshCreatePlane(kZDRMeshElementPoints, 1, 1, 1, 1, 1, 0);
     EXPECT_EQ(indexesOf(elementOf(points)), (Indexes{0, 1, 2, 3}));
-    auto strip = ZDRMeshCreatePlane(kZDRMeshElementTriangleStrip, 1, 1, 1, 1, 1, 0);
-    EXPECT_EQ(ZDRMeshElementGetCount(elementOf(strip)), 0);
+    for (auto type : {kZDRMeshElementTriangleStrip, ZDRMeshElementType(4)}) {
+        auto empty = ZDRMeshCreatePlane(type, 1, 1, 1, 1, 1, 0);
+        EXPECT_EQ(ZDRMeshElementGetCount(elementOf(empty)), 0);
+        EXPECT_EQ(ZDRVertexReader(ZDRMeshGetVertices(empty)).count(), 4);
+    }
 }
 
 TEST(ZDRPlaneMesh, HasFinitePositionsWithoutSegmentsOrSize)
