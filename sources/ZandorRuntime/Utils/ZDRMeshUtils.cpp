@@ -185,7 +185,7 @@ static void replaceByTransformedCopy(
     if (!source)
         return;
     auto copy = ZDRMeshSourceCreateDeepCopy(source);
-    int64_t count = ZDRMeshSourceGetCount(copy);
+    int64_t count = ZDRVertexReader(copy).count(); // the accessor may promise more
     ZDRTransformFloatsInAccessor(copy->accessor, 0, count, matrix, areDirections);
     ZDRMeshSetSourceWithInputSet(mesh, copy, 0);
 }

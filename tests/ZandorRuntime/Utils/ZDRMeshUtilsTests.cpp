@@ -74,6 +74,14 @@ TEST(ZDRMeshUtils, TransformsNormalsByTheNormalMatrix)
     EXPECT_EQ(numbersOf(ZDRMeshGetNormals(flat)), numbersOf(ZDRMeshGetNormals(mesh)));
 }
 
+TEST(ZDRMeshUtils, TransformsWhatAShortSourceHolds)
+{
+    auto vertices = makeSource(kZDRMeshSemanticVertex, 3, {1, 2, 3, 4, 5, 6});
+    ZDRSourceAccessorSetCount(vertices->accessor, 3);
+    auto copy = ZDRMeshCopyWithTransform(makeMesh({vertices}, {}).get(), makeScale(2, 2, 2));
+    EXPECT_EQ(numbersOf(ZDRMeshGetVertices(copy)), (Numbers{2, 4, 6, 8, 10, 12}));
+}
+
 TEST(ZDRMeshUtils, TransformsBytesAndPairs)
 {
     ZDRMatrix4x4 turn;
