@@ -312,7 +312,9 @@ HBRef<HBData> ZDRGenericSourceCreateSerializedDataWithAccessors(
     int64_t offset = 0;
     for (HBObject* element : *accessors) {
         auto accessor = static_cast<ZDRSourceAccessor*>(element);
-        if (accessor->count && !archiveValues(data, accessor, block, offset))
+        if (accessor->count
+            && (!ZDRSourceAccessorFitsLength(accessor, 0, accessor->count, data->length())
+                || !archiveValues(data, accessor, block, offset)))
             return nullptr;
         offset += ZDRSourceAccessorGetPlatformIndependentValueLength(accessor);
     }

@@ -180,17 +180,23 @@ int64_t ZDRSourceAccessorGetPlatformIndependentLength(const ZDRSourceAccessor* a
     return ZDRSourceAccessorGetPlatformIndependentValueLength(accessor) * accessor->count;
 }
 
+bool ZDRSourceAccessorFitsLength(
+    const ZDRSourceAccessor* accessor, int64_t first, int64_t count, int64_t length)
+{
+    if (first < 0 || count <= 0 || accessor->stride < 0 || accessor->offset < 0)
+        return false;
+    int64_t valueLength = ZDRSourceAccessorGetPlatformValueLength(accessor);
+    int64_t end;
+    return valueLength > 0 && !__builtin_add_overflow(first, count - 1, &end)
+        && !__builtin_mul_overflow(end, accessor->stride, &end)
+        && !__builtin_add_overflow(end, accessor->offset, &end)
+        && !__builtin_add_overflow(end, valueLength, &end) && end <= length;
+}
+
 bool ZDRSourceAccessorHoldsValues(const ZDRSourceAccessor* accessor, int64_t first, int64_t count)
 {
     const HBData* data = ZDRSourceAccessorGetData(accessor);
-    if (!data || first < 0 || count <= 0 || accessor->stride < 0 || accessor->offset < 0)
-        return false;
-    int64_t length = ZDRSourceAccessorGetPlatformValueLength(accessor);
-    int64_t end;
-    return length > 0 && !__builtin_add_overflow(first, count - 1, &end)
-        && !__builtin_mul_overflow(end, accessor->stride, &end)
-        && !__builtin_add_overflow(end, accessor->offset, &end)
-        && !__builtin_add_overflow(end, length, &end) && end <= data->length();
+    return data && ZDRSourceAccessorFitsLength(accessor, first, count, data->length());
 }
 
 bool ZDRSourceAccessorCopyDataToAccessor(

@@ -171,6 +171,15 @@ TEST(ZDRGenericSource, ComesBackFromAnArchive)
     EXPECT_EQ(floatAt(read, 1), 300);
 }
 
+TEST(ZDRGenericSource, ArchivesOnlyValuesThatAreThere)
+{
+    for (ZDRBaseType type : {kZDRBaseTypeFloat, kZDRBaseTypeShort}) {
+        auto source = makeSource<int32_t>(type, 1, {1, 2});
+        ZDRSourceAccessorSetCount(source->accessor, 100);
+        EXPECT_EQ(archiveData(source), nullptr) << type;
+    }
+}
+
 TEST(ZDRGenericSource, DoesNotWriteCountsThatArchivesCannotHold)
 {
     auto library = ZDRLibraryCreate();
