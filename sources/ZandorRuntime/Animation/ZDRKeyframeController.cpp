@@ -127,14 +127,7 @@ bool ZDRKeyframeControllerSetKeyframeAtIndex(ZDRKeyframeController* controller, 
         ZDRLogErr("ZDRKeyframeControllerRef - index out of bounds");
         return false;
     }
-    {
-        std::lock_guard lock(controller->mutex);
-        ZDRKeyframeControllerOutdate(controller);
-    }
     auto shortMode = int8_t(mode);
-    if (!ZDRKeyframeSourceStore(sources.keyTimes, index, &time)
-        || !ZDRKeyframeSourceStore(sources.values, index, value))
-        return false;
     if (sources.interpolationModes
         && index >= ZDRKeyframeSourceGetCount(sources.interpolationModes))
         ZDRLogWarn("interpolation mode out of bound");
@@ -149,7 +142,12 @@ bool ZDRKeyframeControllerSetKeyframeAtIndex(ZDRKeyframeController* controller, 
     ZDRKeyframeSourceStore(sources.outTangents, index, outTangent);
     ZDRKeyframeSourceStore(sources.timingFunctions, index,
         timingFunction ? ZDRTimingFunctionGetControlPoints(timingFunction) : kStraight);
-    return true;
+    bool isStored = ZDRKeyframeSourceStore(sources.keyTimes, index, &time)
+        && ZDRKeyframeSourceStore(sources.values, index, value);
+    // Last: a frame that has read half of the change must not keep it.
+    std::lock_guard lock(controller->mutex);
+    ZDRKeyframeControllerOutdate(controller);
+    return isStored;
 }
 
 ZDRGenericSource* ZDRKeyframeControllerGetKeyTimes(const ZDRKeyframeController* controller)

@@ -42,9 +42,11 @@ HBRef<HBObject> ZDRKeyframeControllerCopyPropertyList(
     list->set("interpolationMode"_hb, HBNumberCreate(int32_t(sources.defaultInterpolationMode)));
     list->set("calculationMode"_hb, HBNumberCreate(int32_t(sources.calculationMode)));
     for (const ArchivedSource& archived : kArchivedSources) {
-        ZDRGenericSource* source = sources.*archived.source;
+        HBRef<ZDRGenericSource> source = sources.*archived.source;
         if (!source)
             continue;
+        if (!source->data) // it reads that of another one
+            source = ZDRGenericSourceCreateDeepCopy(source);
         auto accessors = HBArrayCreate({source->accessor.get()});
         list->set(archived.key, ZDRCopyPropertyList(source, library, options, error));
         list->set(
@@ -203,11 +205,9 @@ static void readPairs(const HBArray* pairs, FlatKeys* keys)
 
 static HBRef<ZDRGenericSource> createSource(ZDRBaseType type, int64_t count, const void* values)
 {
-    auto accessor = ZDRSourceAccessorCreate(type, 1, count, 0, 0);
-    auto source = ZDRGenericSourceCreate(accessor);
-    ZDRSourceAccessorSetSource(accessor, source);
-    ZDRGenericSourceSetData(
-        source, HBDataCreate(values, ZDRSourceAccessorGetLength(accessor)).get());
+    auto source = ZDRKeyframeSourceCreate(type, 1, count);
+    void* bytes = ZDRSourceAccessorGetMutableValuePtrAtIndex(source->accessor, 0);
+    std::memcpy(bytes, values, size_t(ZDRSourceAccessorGetLength(source->accessor)));
     return source;
 }
 

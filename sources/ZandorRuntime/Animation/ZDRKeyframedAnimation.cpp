@@ -76,13 +76,10 @@ bool ZDRKeyframedAnimationSetup(
     ZDRKeyframeController* controller = animation->controller;
     if (!controller)
         return true;
-    // Keys are written as they are, whatever they are written into.
-    if (ZDRKeyframeControllerGetKeyCount(controller)
-        && ZDRSizeOfBaseType(ZDRKeyframeControllerGetKeyframeType(controller))
-            != ZDRSizeOfBaseType(target->baseType))
-        return false;
     ZDRKeyframeControllerSetup(controller);
-    return true;
+    // Keys are written as they are, whatever they are written into.
+    auto keys = ZDRKeyframeControllerCopyKeyframes(controller);
+    return !keys->count || ZDRSizeOfBaseType(keys->baseType) == ZDRSizeOfBaseType(target->baseType);
 }
 
 bool ZDRKeyframedAnimationEvaluate(
@@ -98,5 +95,7 @@ bool ZDRKeyframedAnimationEvaluate(
 void ZDRKeyframedAnimationCopy(
     const ZDRKeyframedAnimation* source, ZDRKeyframedAnimation* destination)
 {
-    ZDRKeyframedAnimationSetController(destination, source->controller);
+    // Another scene may be setting the controller up, so nothing is read from it.
+    destination->controller = source->controller;
+    ZDRAnimationDidChange(destination);
 }

@@ -82,6 +82,23 @@ INSTANTIATE_TEST_SUITE_P(ZDRKeyframeController, Keyframes,
         KeyframeCase{"OneKey", {{3, 7}}, kCubic, true, 1, 7}),
     [](const auto& info) { return info.param.name; });
 
+TEST(ZDRKeyframeController, BendsTheWayByTensionContinuityAndBias)
+{
+    static constexpr Key kKeys[] = {{0, 0}, {1, 10}, {3, 0}};
+    auto controller =
+        ZDRKeyframeControllerCreateWithCapacity(3, kZDRBaseTypeDouble, false, false, true, true);
+    ZDRKeyframeControllerSetDefaultInterpolationMode(controller, kCubic);
+    for (int i = 0; i < 3; i++) {
+        ZDRKeyframeControllerSetKeyframeAtIndex(controller, i, &kKeys[i].value, kCubic, nullptr,
+            nullptr, nullptr, kKeys[i].time, 0.5f, 0.25f, -0.5f);
+    }
+    ZDRKeyframeControllerSetup(controller);
+    // Half of 10, and an eighth of the difference of the tangents: 4.375 and -2.5 in the first
+    // interval, -5/3 and -5.625 in the second one.
+    EXPECT_DOUBLE_EQ(valueAt(controller, 0.5), 5 + (4.375 + 2.5) / 8);
+    EXPECT_DOUBLE_EQ(valueAt(controller, 2), 5 + (-5 / 3.0 + 5.625) / 8);
+}
+
 TEST(ZDRKeyframeController, FindsTheIntervalAmongManyKeys)
 {
     std::vector<Key> keys;
@@ -149,14 +166,22 @@ TEST(ZDRKeyframeController, HasNothingToShowWithoutKeys)
     EXPECT_TRUE(std::isnan(valueAt(ZDRKeyframeControllerCreate().get(), 0)));
 }
 
+// Copies of an animation share its controller.
 TEST(ZDRKeyframeController, CanBePlayedByTwoScenesAtOnce)
 {
+    auto animation = ZDRKeyframedAnimationCreate();
     auto controller = createController(kHill, kCubic, true);
     ZDRKeyframeControllerSetCalculationMode(controller, kZDRKeyframeCalculationPaced);
-    auto play = [&controller] {
-        ZDRKeyframeControllerSetup(controller);
-        for (int i = 0; i < 1000; i++)
-            EXPECT_EQ(valueAt(controller, 0.5), 10);
+    ZDRKeyframedAnimationSetController(animation, controller);
+    auto play = [&animation] {
+        double number = 0;
+        auto target = ZDRModelTargetCreate(nullptr, &number, kZDRBaseTypeDouble, {});
+        auto copy = ZDRAnimationCreateCopy(animation);
+        EXPECT_TRUE(ZDRAnimationSetup(copy, nullptr, target));
+        for (int i = 0; i < 1000; i++) {
+            ZDRAnimationEvaluate(copy, false, &number, 0.5);
+            EXPECT_EQ(number, 10);
+        }
     };
     std::thread other(play);
     play();
@@ -183,6 +208,25 @@ TEST(ZDRKeyframeController, ComesBackFromAnArchive)
             valueAt(copy, time), valueAt(createController(kHill, kCubic, true).get(), time), 1e-6);
 }
 
+TEST(ZDRKeyframeController, ArchivesValuesThatLieBetweenTheTimes)
+{
+    double timesAndValues[] = {0, 5, 1, 7};
+    auto times = ZDRGenericSourceCreateEmpty();
+    auto createAccessor = [&times](int64_t offset) {
+        auto accessor = ZDRSourceAccessorCreate(kZDRBaseTypeDouble, 1, 2, 16, offset);
+        ZDRSourceAccessorSetSource(accessor, times);
+        return accessor;
+    };
+    ZDRGenericSourceSetAccessor(times, createAccessor(0).get());
+    ZDRGenericSourceSetData(times, HBDataCreate(timesAndValues, sizeof timesAndValues).get());
+    auto controller = ZDRKeyframeControllerCreate();
+    ZDRKeyframeControllerSetKeyTimes(controller, times);
+    ZDRKeyframeControllerSetValues(
+        controller, ZDRGenericSourceCreate(createAccessor(8).get()).get());
+    EXPECT_EQ(valueAt(controller, 0.5), 6);
+    EXPECT_EQ(valueAt(unarchive(archive(controller).get()).get(), 0.5), 6);
+}
+
 TEST(ZDRKeyframeController, ReadsTheRecordsOfOldArchives)
 {
     std::string bytes;
@@ -200,6 +244,12 @@ TEST(ZDRKeyframeController, ReadsTheRecordsOfOldArchives)
     ZDRVector3 value;
     ZDRKeyframeControllerEvaluateAtTime(controller, false, false, &value, 2);
     EXPECT_EQ(value, (ZDRVector3{2, 2, 0}));
+
+    value = {8, 8, 8};
+    EXPECT_TRUE(ZDRKeyframeControllerSetKeyframeAtIndex(
+        controller, 1, &value, kLinear, nullptr, nullptr, nullptr, 3, 0, 0, 0));
+    ZDRKeyframeControllerEvaluateAtTime(controller, false, false, &value, 3);
+    EXPECT_EQ(value, (ZDRVector3{8, 8, 8}));
 }
 
 static HBRef<HBArray> numbers(std::initializer_list<double> values)
