@@ -432,7 +432,9 @@ constexpr ArchivedFlag kArchivedFlags[] = {
 // Whole cycles; the largest number stands for "for ever".
 static int32_t archiveRepeatCount(float count)
 {
-    return count >= float(INT32_MAX) ? INT32_MAX : count > 0 ? int32_t(count) : 0;
+    if (count >= float(INT32_MAX))
+        return INT32_MAX;
+    return count > float(INT32_MIN) ? int32_t(count) : 0;
 }
 
 // Others have written the smallest number for it.

@@ -48,6 +48,8 @@ HBRef<HBArray> AnimationArchiver::createPath(const ZDRAnimationChannel* channel)
 {
     HBArray* path = channel->targetPath;
     auto root = ZDRAnimationChannelGetTargetRoot(channel);
+    if (channel->hasTargetRoot && !root)
+        return nullptr; // it has gone, and the path leads nowhere
     auto entity = HBCast<ZDREntity>(root ? root.get() : owner);
     bool hasRoot = false;
     if (path)

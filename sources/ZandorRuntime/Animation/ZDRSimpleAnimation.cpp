@@ -181,6 +181,11 @@ bool ZDRSimpleAnimationSetup(
 
 // Evaluation
 
+static const void* bytesOf(const ZDRValue* value)
+{
+    return value ? ZDRValueGetBytes(value) : nullptr;
+}
+
 bool ZDRSimpleAnimationEvaluate(
     ZDRSimpleAnimation* animation, bool reverse, void* valueBytes, double t)
 {
@@ -189,11 +194,11 @@ bool ZDRSimpleAnimationEvaluate(
         return false;
     }
     alignas(ZDRMatrix4x4) uint8_t end[sizeof(ZDRMatrix4x4)];
-    const void* from =
-        animation->fromIsCurrent ? valueBytes : ZDRValueGetBytes(animation->startValue);
+    // A copy has the interpolator of a set-up that it still lacks, and maybe not both values.
+    const void* from = animation->fromIsCurrent ? valueBytes : bytesOf(animation->startValue);
     const void* to = valueBytes;
     if (!animation->toIsCurrent) {
-        to = ZDRValueGetBytes(animation->endValue);
+        to = bytesOf(animation->endValue);
     } else if (animation->byValue) {
         const ZDRValue* by = animation->byValue;
         addBy(ZDRValueGetType(by), valueBytes, ZDRValueGetBytes(by), end);

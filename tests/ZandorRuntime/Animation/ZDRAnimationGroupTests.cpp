@@ -1,5 +1,7 @@
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 
+#include "WarningLines.h"
+#include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
@@ -89,8 +91,8 @@ TEST(ZDRAnimationGroup, ArchivesForEverAsTheLargestNumber)
         float count;
         int32_t archived;
         float read;
-    } cases[] = {
-        {INFINITY, INT32_MAX, kZDRForever}, {3e9f, INT32_MAX, kZDRForever}, {7, 7, 7}, {-1, 0, 0}};
+    } cases[] = {{INFINITY, INT32_MAX, kZDRForever}, {3e9f, INT32_MAX, kZDRForever}, {7, 7, 7},
+        {-1.5f, -1, -1}, {NAN, 0, 0}};
     for (auto [count, archived, read] : cases) {
         auto group = ZDRAnimationGroupCreate();
         ZDRAnimationSetRepeatCount(group, count);
@@ -142,4 +144,29 @@ TEST(ZDRAnimationChannel, LeadsFromItsOwnRootOrNowhere)
     ZDRAnimationChannelComputeTargetsIfNeeded(channel, owner);
     EXPECT_EQ(ZDRModelTargetGetTarget(ZDRAnimationChannelGetTarget(channel)), owner.get());
     EXPECT_EQ(ZDRCreateAnimationChannelWithObjectAndPath(owner, "nothing"_hb), nullptr);
+}
+
+TEST(ZDRAnimationChannel, LeadsFromAnEntryOfADocument)
+{
+    WarningLines log;
+    auto library = ZDRLibraryCreate();
+    auto node = ZDRNodeCreate(), single = ZDRNodeCreate();
+    ZDREntitySetID(node, "the.box"_hb);
+    ZDREntitySetID(single, "b"_hb);
+    ZDRLibraryAddEntry(library, node);
+    ZDRLibraryAddEntry(library, single);
+    auto find = [&](std::initializer_list<HBObject*> path) {
+        auto channel = ZDRAnimationChannelCreate();
+        ZDRAnimationChannelSetTargetPath(channel, HBArrayCreate(path).get());
+        auto target = ZDRModelTargetCreateWithLibraryAndAnimationChannel(library, channel);
+        return target ? ZDRModelTargetGetTarget(target) : nullptr;
+    };
+    EXPECT_EQ(find({"/the.box"_hb, "alpha"_hb}), node.get());
+    EXPECT_EQ(find({"b"_hb, "alpha"_hb}), single.get());
+    EXPECT_EQ(find({}), nullptr);
+    EXPECT_EQ(find({"/another"_hb, "alpha"_hb}), nullptr);
+    EXPECT_TRUE(log.take().empty());
+    EXPECT_EQ(find({"/the.box"_hb, "nothing"_hb}), nullptr);
+    EXPECT_TRUE(
+        log.take().back().ends_with("_ZDRCreateAnimationTargetFromChannel: can't resolve a path"));
 }

@@ -505,3 +505,18 @@ TEST_F(AnimationManager, ArchivesAnimationsWithTheWayToTheirNodes)
         pathOf(ZDRAnimationGroupGetSubGroupAtIndex(entry(2), 0), 0), "/" + rootID + " scale ");
     EXPECT_EQ(channel->targetPath->count(), 2); // the running one is as it was
 }
+
+TEST_F(AnimationManager, DoesNotArchiveAWayFromWhatHasGone)
+{
+    auto group = createGroup({"alpha"});
+    ZDRAnimationChannelSetTargetRoot(
+        ZDRAnimationGroupGetAnimationChannelAtIndex(group, 0), ZDRNodeCreate().get());
+    ZDREntityAddAnimationForKey(node, group, nullptr, kFirst);
+    auto library = ZDRLibraryCreate();
+    ZDRFillLibraryForSerialization(scene, library, nullptr);
+    auto archived =
+        HBCast<ZDRAnimationGroup>(ZDRLibraryGetEntry(library, ZDRAnimationGroupGetTypeID(), 1));
+    ASSERT_TRUE(archived);
+    // A channel without a path is left out of the file.
+    EXPECT_EQ(ZDRAnimationGroupGetAnimationChannelAtIndex(archived, 0)->targetPath, nullptr);
+}

@@ -106,6 +106,20 @@ TEST(ZDRSimpleAnimation, DrivesOnlyWhatItsValuesFit)
     EXPECT_FALSE(ZDRAnimationSetup(animation, nullptr, image));
 }
 
+TEST(ZDRSimpleAnimation, IsSetUpAnewAfterItIsCopied)
+{
+    auto target = targetOf(ZDRNodeCreate().get(), "alpha");
+    auto animation = ZDRSimpleAnimationCreate();
+    ZDRSimpleAnimationSetEndValue(animation, floatValue(20).get());
+    ASSERT_TRUE(ZDRAnimationSetup(animation, nullptr, target));
+    auto copy = ZDRAnimationCreateCopy(animation);
+    float value = 10;
+    EXPECT_FALSE(ZDRAnimationEvaluate(copy, false, &value, 0.5)); // it knows no start
+    ASSERT_TRUE(ZDRAnimationSetup(copy, nullptr, target));
+    EXPECT_TRUE(ZDRAnimationEvaluate(copy, false, &value, 0.5));
+    EXPECT_EQ(value, 15);
+}
+
 TEST(ZDRAnimation, CountsItsCycles)
 {
     auto animation = ZDRSimpleAnimationCreate();
