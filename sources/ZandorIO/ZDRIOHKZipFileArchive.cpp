@@ -1,163 +1,26 @@
 #include "ZandorIO/ZDRIOHKZipFileArchive.h"
 
 #include "Host/Base/HBArray.h"
-#include "Host/Base/HBDate.h"
+#include "Host/Base/HBFile.h"
+#include "Host/Base/HBNumber.h"
+#include "ZandorIO/ZDRIOHKZipWriter.h"
 
 #include <algorithm>
 #include <cstring>
+#include <fcntl.h>
 #include <optional>
+#include <sys/stat.h>
+#include <unistd.h>
 #include <zlib.h>
-
-// All numbers are little-endian.
-//   for each entry: local header 30 | name | data         "PK\3\4"
-//   directory, for each entry: header 46 | name | extra    "PK\1\2"
-//   end record 22                                          "PK\5\6"
-
-static constexpr uint32_t kLocalHeader = 0x04034b50, kDirectoryHeader = 0x02014b50;
-static constexpr uint32_t kEndRecord = 0x06054b50;
-static constexpr uint32_t kEndRecord64 = 0x06064b50, kEndLocator64 = 0x07064b50;
 
 constinit HBClass kZDRIOHKZipFileArchiveClass{.name = "ZDRIOHKZipFileArchive"};
 
-HBRef<ZDRIOHKZipFileArchive> ZDRIOHKZipFileArchiveCreate(HBArray* names, HBDictionary* contents)
-{
-    if (!names || !names->count() || !contents)
-        return nullptr;
-    for (HBObject* name : *names) {
-        if (!contents->get<HBData>(name))
-            return nullptr;
-    }
-    auto archive = HBCreate<ZDRIOHKZipFileArchive>();
-    archive->names = HBArrayCreateCopy(names);
-    archive->contents = HBDictionaryCreateCopy(contents);
-    return archive;
-}
-
-// Writing
-
-namespace {
-
-struct Moment {
-    uint16_t time, date;
-};
-
-class Writer {
-public:
-    bool add(const HBString* name, const HBData* contents, Moment moment);
-    HBRef<HBData> finish(int64_t entryCount);
-
-private:
-    HBRef<HBMutableData> entries = HBMutableDataCreate(), directory = HBMutableDataCreate();
-};
-
-} // namespace
-
-static Moment momentOf(const HBCalendar& now)
-{
-    int year = std::max(now.year - 1980, 0);
-    return {uint16_t(now.hour << 11 | now.minute << 5 | int(now.second) >> 1),
-        uint16_t(year << 9 | now.month << 5 | now.day)};
-}
-
-static bool looksLikeText(const HBData* data)
-{
-    return std::ranges::none_of(data->span(), [](uint8_t byte) {
-        return byte < 32 && !(byte >= 7 && byte <= 13) && byte != 26 && byte != 27;
-    });
-}
-
-// Null when it would not become shorter.
-static HBRef<HBData> deflateData(const HBData* data)
-{
-    if (data->length() < 2)
-        return nullptr;
-    auto result = HBMutableDataCreate(data->length() - 1);
-    z_stream stream = {};
-    if (!result || deflateInit2(&stream, 6, Z_DEFLATED, -15, 8, Z_DEFAULT_STRATEGY) != Z_OK)
-        return nullptr;
-    stream.next_in = const_cast<uint8_t*>(data->bytes());
-    stream.avail_in = uInt(data->length());
-    stream.next_out = result->mutableBytes();
-    stream.avail_out = uInt(result->length());
-    int status = deflate(&stream, Z_FINISH);
-    auto length = int64_t(stream.total_out);
-    bool isWhole = status == Z_STREAM_END && !stream.avail_in;
-    deflateEnd(&stream);
-    return isWhole && result->setLength(length) ? result : nullptr;
-}
-
-static uint32_t crcOf(const HBData* data)
-{
-    return uint32_t(crc32_z(0, data->bytes(), size_t(data->length())));
-}
-
-bool Writer::add(const HBString* name, const HBData* contents, Moment moment)
-{
-    static constexpr int64_t kLargest = UINT32_MAX;
-    auto deflated = contents->length() < kLargest ? deflateData(contents) : nullptr;
-    const HBData* stored = deflated ? deflated.get() : contents;
-    uint16_t method = deflated ? Z_DEFLATED : 0;
-    size_t nameLength = name->text().size();
-    int64_t offset = entries->length();
-    if (contents->length() >= kLargest || nameLength > UINT16_MAX
-        || offset + stored->length() + int64_t(nameLength) + 30 >= kLargest)
-        return false;
-
-    auto writeCommon = [&](HBMutableData* out) {
-        out->appendValue<uint16_t>(20); // version needed
-        out->appendValue<uint16_t>(0);
-        out->appendValue(method);
-        out->appendValue(moment.time);
-        out->appendValue(moment.date);
-        out->appendValue(crcOf(contents));
-        out->appendValue(uint32_t(stored->length()));
-        out->appendValue(uint32_t(contents->length()));
-        out->appendValue(uint16_t(nameLength));
-        out->appendValue<uint16_t>(0); // extra
-    };
-    entries->appendValue(kLocalHeader);
-    writeCommon(entries);
-    entries->append(name->utf8(), int64_t(nameLength));
-    bool isWritten = entries->append(stored);
-
-    directory->appendValue(kDirectoryHeader);
-    directory->appendValue<uint16_t>(20); // made by
-    writeCommon(directory);
-    directory->appendValue<uint16_t>(0); // comment
-    directory->appendValue<uint16_t>(0); // disk
-    directory->appendValue(uint16_t(looksLikeText(contents)));
-    directory->appendValue<uint32_t>(0);
-    directory->appendValue(uint32_t(offset));
-    return directory->append(name->utf8(), int64_t(nameLength)) && isWritten;
-}
-
-HBRef<HBData> Writer::finish(int64_t entryCount)
-{
-    auto directoryOffset = uint32_t(entries->length());
-    auto directoryLength = uint32_t(directory->length());
-    bool isWhole = entries->append(directory);
-    entries->appendValue(kEndRecord);
-    entries->appendValue<uint32_t>(0); // disks
-    entries->appendValue(uint16_t(entryCount));
-    entries->appendValue(uint16_t(entryCount));
-    entries->appendValue(directoryLength);
-    entries->appendValue(directoryOffset);
-    return entries->appendValue<uint16_t>(0) && isWhole ? entries : nullptr;
-}
-
-HBRef<HBData> ZDRIOHKZipFileArchive::archiveData() const
-{
-    if (!contents || names->count() > UINT16_MAX)
-        return nullptr;
-    Writer writer;
-    Moment moment = momentOf(HBDateGetLocalCalendar(HBDateCreateNow().get()));
-    for (HBObject* name : *names) {
-        auto text = static_cast<HBString*>(name);
-        if (!text->isEmpty() && !writer.add(text, contents->get<HBData>(text), moment))
-            return nullptr;
-    }
-    return writer.finish(names->count());
-}
+HBString* const kZDRIOHKZipFileArchiveCompressionType = "ZDRIOHKZipFileArchiveCompressionType"_hb;
+HBString* const kZDRIOHKZipFileArchiveHeaderOffset = "ZDRIOHKZipFileArchiveHeaderOffset"_hb;
+HBString* const kZDRIOHKZipFileArchiveCRC = "ZDRIOHKZipFileArchiveCRC"_hb;
+HBString* const kZDRIOHKZipFileArchiveCompressedLength = "ZDRIOHKZipFileArchiveCompressedLength"_hb;
+HBString* const kZDRIOHKZipFileArchiveUncompressedLength =
+    "ZDRIOHKZipFileArchiveUncompressedLength"_hb;
 
 // Reading. Nothing that a file says is used before it is known to lie in the file.
 
@@ -187,19 +50,21 @@ static std::optional<Directory> findDirectory(std::span<const uint8_t> bytes)
     for (uint64_t back = 20; back <= std::min<uint64_t>(size, 65999); back++) {
         uint64_t at = size - back;
         uint32_t signature = readAt<uint32_t>(bytes, at);
-        if (signature == kEndRecord)
+        if (signature == kZDRIOHKZipEndRecord)
             return Directory{readAt<uint16_t>(bytes, at + 8), readAt<uint32_t>(bytes, at + 16)};
-        if (signature == kEndRecord64 && back >= 56)
+        if (signature == kZDRIOHKZipEndRecord64 && back >= 56)
             return readRecord64(at);
-        uint64_t record = signature == kEndLocator64 ? readAt<uint64_t>(bytes, at + 8) : size;
-        if (size >= 57 && record <= size - 56 && readAt<uint32_t>(bytes, record) == kEndRecord64)
+        uint64_t record =
+            signature == kZDRIOHKZipEndLocator64 ? readAt<uint64_t>(bytes, at + 8) : size;
+        if (size >= 57 && record <= size - 56
+            && readAt<uint32_t>(bytes, record) == kZDRIOHKZipEndRecord64)
             return readRecord64(record);
     }
     return std::nullopt;
 }
 
 // Sizes that do not fit in 32 bits stand in a block of the extra field.
-static void readSizes64(ZDRIOHKZipFileArchive::Properties& entry, std::span<const uint8_t> extra)
+template <class Entry> static void readSizes64(Entry& entry, std::span<const uint8_t> extra)
 {
     static constexpr uint64_t kElsewhere = UINT32_MAX;
     for (uint64_t at = 0; at + 4 <= extra.size(); at += 4 + readAt<uint16_t>(extra, at + 2)) {
@@ -231,14 +96,14 @@ bool ZDRIOHKZipFileArchive::readDirectory()
     auto found = HBMutableArrayCreate();
     uint64_t at = directory->offset;
     for (uint64_t i = 0; i < directory->entryCount; i++) {
-        if (bytes.size() - at < 46 || readAt<uint32_t>(bytes, at) != kDirectoryHeader)
+        if (bytes.size() - at < 46 || readAt<uint32_t>(bytes, at) != kZDRIOHKZipDirectoryHeader)
             break;
         uint64_t nameLength = readAt<uint16_t>(bytes, at + 28);
         uint64_t extraLength = readAt<uint16_t>(bytes, at + 30);
         uint64_t commentLength = readAt<uint16_t>(bytes, at + 32);
         if (bytes.size() - at - 46 < nameLength)
             break;
-        Properties entry{readAt<uint16_t>(bytes, at + 10), readAt<uint32_t>(bytes, at + 42),
+        Entry entry{readAt<uint16_t>(bytes, at + 10), readAt<uint32_t>(bytes, at + 42),
             readAt<uint32_t>(bytes, at + 16), readAt<uint32_t>(bytes, at + 20),
             readAt<uint32_t>(bytes, at + 24)};
         auto name = createName(bytes.subspan(at + 46, nameLength));
@@ -246,27 +111,12 @@ bool ZDRIOHKZipFileArchive::readDirectory()
         readSizes64(entry, bytes.subspan(at, std::min(extraLength, bytes.size() - at)));
         if (name && !name->isEmpty() && entry.headerOffset < directory->offset) {
             found->append(name.get());
-            properties.set(name, entry);
+            entries.set(name, entry);
         }
         at = std::min<uint64_t>(at + extraLength + commentLength, bytes.size());
     }
     names = found;
     return names->count() > 0;
-}
-
-HBRef<ZDRIOHKZipFileArchive> ZDRIOHKZipFileArchiveCreateWithData(HBData* data)
-{
-    if (!data || data->length() < 21)
-        return nullptr;
-    auto archive = HBCreate<ZDRIOHKZipFileArchive>();
-    archive->data = data;
-    return archive->readDirectory() ? archive : nullptr;
-}
-
-const ZDRIOHKZipFileArchive::Properties* ZDRIOHKZipFileArchive::propertiesForEntryName(
-    const HBString* name) const
-{
-    return properties.find(name);
 }
 
 // Memory grows with what the entry really holds, whatever size it declares.
@@ -308,41 +158,284 @@ static HBRef<HBData> inflateData(std::span<const uint8_t> bytes, uint64_t declar
     return isWhole ? result : nullptr;
 }
 
-HBRef<HBData> ZDRIOHKZipFileArchive::contentsForEntryName(const HBString* name) const
+HBRef<HBData> ZDRIOHKZipFileArchive::extract(const Entry& entry) const
+{
+    auto bytes = data->span();
+    if (bytes.size() < 30 || entry.headerOffset > bytes.size() - 30 || !entry.compressedLength
+        || !entry.uncompressedLength)
+        return nullptr;
+    auto local = bytes.subspan(entry.headerOffset);
+    uint64_t start = 30ull + readAt<uint16_t>(local, 26) + readAt<uint16_t>(local, 28);
+    if (readAt<uint32_t>(local, 0) != kZDRIOHKZipLocalHeader
+        || readAt<uint16_t>(local, 8) != entry.compressionType || start >= local.size()
+        || local.size() - start < entry.compressedLength)
+        return nullptr;
+    auto stored = local.subspan(start, entry.compressedLength);
+    HBRef<HBData> result;
+    if (entry.compressionType == 0)
+        result = HBDataCreate(stored.data(), int64_t(stored.size()));
+    else if (entry.compressionType == Z_DEFLATED)
+        result = inflateData(stored, entry.uncompressedLength);
+    return result && ZDRIOHKZipGetCRC(result) == entry.crc ? result : nullptr;
+}
+
+// Made of a file
+
+HBRef<ZDRIOHKZipFileArchive> ZDRIOHKZipFileArchive::initWithData(
+    HBData* data, uint32_t options, HBRef<HBError>* error)
+{
+    auto archive = HBCreate<ZDRIOHKZipFileArchive>();
+    archive->data = data;
+    if (!(options & ZDRIOHKZipFileArchiveNoContentsCaching))
+        archive->cachedContents = HBMutableDictionaryCreate();
+    if (data && data->length() >= 21 && archive->readDirectory())
+        return archive;
+    HBSetError(
+        error, [] { return HBErrorCreate(kHBErrorDomainFile, kHBErrorFileCorrupt, nullptr); });
+    return nullptr;
+}
+
+// Only regular files that hold something are opened.
+static int openFile(const std::string& path, HBRef<HBError>* error)
+{
+    int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    struct stat info;
+    int problem = file < 0 || fstat(file, &info) ? errno : 0;
+    if (!problem && S_ISREG(info.st_mode) && info.st_size)
+        return file;
+    if (file >= 0)
+        close(file);
+    HBSetError(error, [&] {
+        return problem ? HBErrorCreatePOSIX(problem)
+                       : HBErrorCreate(kHBErrorDomainFile, kHBErrorFileUnreadable, nullptr);
+    });
+    return -1;
+}
+
+HBRef<ZDRIOHKZipFileArchive> ZDRIOHKZipFileArchive::initWithPath(
+    std::string_view path, uint32_t options, HBRef<HBError>* error)
+{
+    std::string name(path);
+    int file = openFile(name, error);
+    if (file < 0)
+        return nullptr;
+    if (!(options & ZDRIOHKZipFileArchiveKeepDescriptor)) {
+        close(file);
+        auto data = HBFileRead(name, error); // never mapped: files may be cut short meanwhile
+        return data ? initWithData(data, options, error) : nullptr;
+    }
+    auto archive = HBCreate<ZDRIOHKZipFileArchive>();
+    if (options & ZDRIOHKZipFileArchiveMapped) {
+        close(file);
+        archive->path = name;
+    } else {
+        archive->descriptor = file;
+    }
+    return archive;
+}
+
+// Made of entries
+
+HBRef<ZDRIOHKZipFileArchive> ZDRIOHKZipFileArchive::initWithEntryNames(
+    HBArray* names, HBDictionary* contents, HBDictionary* properties)
+{
+    if (!names || !names->count() || !contents)
+        return nullptr;
+    for (HBObject* name : *names) {
+        if (!HBCast<HBString>(name) || !contents->get<HBData>(name))
+            return nullptr;
+    }
+    auto archive = HBCreate<ZDRIOHKZipFileArchive>();
+    archive->names = HBArrayCreateCopy(names);
+    archive->contents = HBDictionaryCreateCopy(contents);
+    archive->properties = properties ? HBDictionaryCreateCopy(properties) : nullptr;
+    return archive;
+}
+
+HBRef<ZDRIOHKZipFileArchive> ZDRIOHKZipFileArchive::initWithEntryNames(
+    HBArray* names, Provider provider, uint32_t options)
+{
+    if (!names || !names->count()
+        || (!provider.contentsForEntryName && !provider.streamForEntryName))
+        return nullptr;
+    auto archive = HBCreate<ZDRIOHKZipFileArchive>();
+    archive->names = HBArrayCreateCopy(names);
+    archive->provider = std::move(provider);
+    if (!(options & ZDRIOHKZipFileArchiveNoContentsCaching))
+        archive->cachedContents = HBMutableDictionaryCreate();
+    return archive;
+}
+
+// Entries
+
+static HBRef<HBData> readStream(std::unique_ptr<std::istream> stream)
+{
+    if (!stream)
+        return nullptr;
+    auto data = HBMutableDataCreate();
+    char bytes[4096];
+    do {
+        stream->read(bytes, sizeof bytes);
+        if (!data->append(bytes, stream->gcount()))
+            return nullptr;
+    } while (*stream);
+    return stream->bad() ? nullptr : data;
+}
+
+HBRef<HBData> ZDRIOHKZipFileArchive::produceContents(HBString* name)
+{
+    if (const Entry* entry = entries.find(name))
+        return extract(*entry);
+    if (provider.contentsForEntryName)
+        return provider.contentsForEntryName(name);
+    return provider.streamForEntryName ? readStream(provider.streamForEntryName(name)) : nullptr;
+}
+
+HBRef<HBData> ZDRIOHKZipFileArchive::contentsForEntryName(HBString* name)
 {
     if (contents)
         return contents->get<HBData>(name);
-    const Properties* entry = propertiesForEntryName(name);
-    auto bytes = data->span();
-    if (!entry || bytes.size() < 30 || entry->headerOffset > bytes.size() - 30
-        || !entry->compressedLength || !entry->uncompressedLength)
-        return nullptr;
-    auto local = bytes.subspan(entry->headerOffset);
-    uint64_t start = 30ull + readAt<uint16_t>(local, 26) + readAt<uint16_t>(local, 28);
-    if (readAt<uint32_t>(local, 0) != kLocalHeader
-        || readAt<uint16_t>(local, 8) != entry->compressionType || start >= local.size()
-        || local.size() - start < entry->compressedLength)
-        return nullptr;
-    auto stored = local.subspan(start, entry->compressedLength);
-    HBRef<HBData> result;
-    if (entry->compressionType == 0)
-        result = HBDataCreate(stored.data(), int64_t(stored.size()));
-    else if (entry->compressionType == Z_DEFLATED)
-        result = inflateData(stored, entry->uncompressedLength);
-    return result && crcOf(result) == entry->crc ? result : nullptr;
+    if (HBRef<HBData> known = cachedContents ? cachedContents->get<HBData>(name) : nullptr)
+        return known;
+    auto produced = produceContents(name);
+    if (cachedContents)
+        cachedContents->set(name, produced);
+    return produced;
 }
+
+HBRef<HBDictionary> ZDRIOHKZipFileArchive::propertiesForEntryName(HBString* name) const
+{
+    if (!names || !names->contains(name))
+        return nullptr;
+    HBRef<HBDictionary> found;
+    if (const Entry* entry = entries.find(name))
+        found = HBDictionaryCreate({
+            {kZDRIOHKZipFileArchiveCompressionType, HBNumberCreate(entry->compressionType).get()},
+            {kZDRIOHKZipFileArchiveHeaderOffset, HBNumberCreate(entry->headerOffset).get()},
+            {kZDRIOHKZipFileArchiveCRC, HBNumberCreate(entry->crc).get()},
+            {kZDRIOHKZipFileArchiveCompressedLength, HBNumberCreate(entry->compressedLength).get()},
+            {kZDRIOHKZipFileArchiveUncompressedLength,
+                HBNumberCreate(entry->uncompressedLength).get()},
+        });
+    else if (properties)
+        found = properties->get<HBDictionary>(name);
+    else if (provider.propertiesForEntryName)
+        found = provider.propertiesForEntryName(name);
+    return found ? found : HBDictionaryCreate();
+}
+
+namespace {
+
+class DataBuffer : public std::streambuf {
+protected:
+    explicit DataBuffer(HBData* data)
+        : data(data)
+    {
+        char* bytes = reinterpret_cast<char*>(const_cast<uint8_t*>(data->bytes()));
+        setg(bytes, bytes, bytes + data->length());
+    }
+
+private:
+    HBRef<HBData> data;
+};
+
+// Reads data, which it keeps.
+class DataStream : private DataBuffer, public std::istream {
+public:
+    explicit DataStream(HBData* data)
+        : DataBuffer(data)
+        , std::istream(static_cast<std::streambuf*>(this))
+    {
+    }
+};
+
+} // namespace
+
+static std::unique_ptr<std::istream> createStream(HBRef<HBData> data)
+{
+    return data ? std::make_unique<DataStream>(data) : nullptr;
+}
+
+std::unique_ptr<std::istream> ZDRIOHKZipFileArchive::streamForEntryName(HBString* name)
+{
+    return provider.streamForEntryName ? provider.streamForEntryName(name)
+                                       : createStream(contentsForEntryName(name));
+}
+
+// The whole
+
+HBRef<HBData> ZDRIOHKZipFileArchive::archiveData()
+{
+    if (!names || names->count() > UINT16_MAX)
+        return nullptr;
+    ZDRIOHKZipWriter writer;
+    for (HBObject* object : *names) {
+        auto name = HBCast<HBString>(object);
+        auto data = name && !name->isEmpty() ? contentsForEntryName(name) : nullptr;
+        if (data && !writer.add(name, data))
+            return nullptr;
+    }
+    return writer.finish(names->count());
+}
+
+std::unique_ptr<std::istream> ZDRIOHKZipFileArchive::archiveStream()
+{
+    return createStream(archiveData());
+}
+
+static bool writeData(const HBData* data, std::string_view path, HBRef<HBError>* error)
+{
+    if (data)
+        return HBFileWrite(path, data, error);
+    HBSetError(
+        error, [] { return HBErrorCreate(kHBErrorDomainFile, kHBErrorFileUnreadable, nullptr); });
+    return false;
+}
+
+bool ZDRIOHKZipFileArchive::writeToFile(std::string_view path, HBRef<HBError>* error)
+{
+    return writeData(archiveData().get(), path, error);
+}
+
+bool ZDRIOHKZipFileArchive::writeContentsForEntryName(
+    HBString* name, std::string_view path, HBRef<HBError>* error)
+{
+    return writeData(contentsForEntryName(name).get(), path, error);
+}
+
+bool ZDRIOHKZipFileArchive::isValid() const
+{
+    return contents || data || provider.contentsForEntryName || provider.streamForEntryName
+        || descriptor >= 0 || !path.empty();
+}
+
+void ZDRIOHKZipFileArchive::invalidate()
+{
+    names = nullptr;
+    data = nullptr;
+    entries = {};
+    contents = properties = nullptr;
+    provider = {};
+    cachedContents = nullptr;
+    path.clear();
+    if (descriptor >= 0)
+        close(std::exchange(descriptor, -1));
+}
+
+// A single entry
 
 HBRef<HBData> ZDRIOCreateZippedData(const HBData* data)
 {
     HBString* name = "contents"_hb;
     auto contents = HBDictionaryCreate({{name, const_cast<HBData*>(data)}});
-    auto archive = ZDRIOHKZipFileArchiveCreate(HBArrayCreate({name}).get(), contents);
+    auto archive = ZDRIOHKZipFileArchive::initWithEntryNames(HBArrayCreate({name}).get(), contents);
     return archive ? archive->archiveData() : nullptr;
 }
 
 HBRef<HBData> ZDRIOCreateUnzippedData(HBData* data)
 {
-    auto archive = ZDRIOHKZipFileArchiveCreateWithData(data);
+    auto archive =
+        ZDRIOHKZipFileArchive::initWithData(data, ZDRIOHKZipFileArchiveNoContentsCaching);
     return archive ? archive->contentsForEntryName(archive->entryNames()->at<HBString>(0))
                    : nullptr;
 }

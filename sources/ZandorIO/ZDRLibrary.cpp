@@ -108,6 +108,12 @@ HBRef<ZDRLibrary> ZDRLibraryCreate()
     return HBCreate<ZDRLibrary>();
 }
 
+ZDRLibrary* ZDRLibraryGetSharedInstance()
+{
+    static ZDRLibrary* const library = ZDRLibraryCreate().leak();
+    return library;
+}
+
 // Entries
 
 static ZDRLibrarySubStorage* findKind(ZDRLibrary* library, uint32_t type)

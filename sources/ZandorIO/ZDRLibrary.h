@@ -41,6 +41,7 @@ struct ZDRLibrary : HBObject {
 uint32_t ZDRLibraryGetTypeID();
 uint32_t ZDRLibrarySubStorageGetTypeID();
 HBRef<ZDRLibrary> ZDRLibraryCreate();
+ZDRLibrary* ZDRLibraryGetSharedInstance(); // one for the whole process
 
 // The kind's entries, made when missing.
 ZDRLibrarySubStorage* ZDRLibraryGetSubStorage(ZDRLibrary* library, uint32_t type);

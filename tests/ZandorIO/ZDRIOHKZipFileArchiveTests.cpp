@@ -1,6 +1,8 @@
 #include "ZandorIO/ZDRIOHKZipFileArchive.h"
 
 #include "Host/Base/HBArray.h"
+#include "Host/Base/HBNumber.h"
+#include "TemporaryFolder.h"
 
 #include <gtest/gtest.h>
 
@@ -32,13 +34,49 @@ TEST(ZDRIOHKZipFileArchive, DoesNotBelieveTheSizeOfAnEntry)
 {
     auto zipped =
         HBDataCreateMutableCopy(ZDRIOCreateZippedData(dataOf(std::string(1000, 'x')).get()).get());
-    auto archive = ZDRIOHKZipFileArchiveCreateWithData(zipped);
+    auto archive = ZDRIOHKZipFileArchive::initWithData(zipped);
     ASSERT_TRUE(archive);
     auto entry = archive->propertiesForEntryName("contents"_hb);
     ASSERT_TRUE(entry);
     // The directory lies behind the header, the name and the data.
-    int64_t directory = int64_t(30 + 8 + entry->compressedLength);
+    int64_t directory =
+        30 + 8 + entry->get<HBNumber>(kZDRIOHKZipFileArchiveCompressedLength)->integer();
     uint32_t huge = 0xFFFFFFFE;
     std::copy_n(reinterpret_cast<uint8_t*>(&huge), 4, zipped->mutableBytes() + directory + 24);
     EXPECT_EQ(ZDRIOCreateUnzippedData(zipped), nullptr);
+}
+
+// What another program sees in the file.
+static std::string listEntries(const std::string& path)
+{
+    std::unique_ptr<FILE, int (*)(FILE*)> list(
+        popen(("cmake -E tar tf " + path).c_str(), "r"), pclose);
+    char text[100];
+    return {text, std::fread(text, 1, sizeof text, list.get())};
+}
+
+TEST(ZDRIOHKZipFileArchive, WritesFilesThatOthersRead)
+{
+    TemporaryFolder folder;
+    auto text = dataOf("some text");
+    auto archive =
+        ZDRIOHKZipFileArchive::initWithEntryNames(HBArrayCreate({"a"_hb, "\u00e9"_hb}).get(),
+            {.contentsForEntryName = [&](HBString*) { return text; }});
+    ASSERT_TRUE(archive);
+    ASSERT_TRUE(archive->writeToFile(folder / "two.zip"));
+    EXPECT_EQ(listEntries(folder / "two.zip"), "a\n\u00e9\n");
+
+    auto read = ZDRIOHKZipFileArchive::initWithPath(folder / "two.zip");
+    ASSERT_TRUE(read);
+    std::string word;
+    *read->streamForEntryName("\u00e9"_hb) >> word;
+    EXPECT_EQ(word, "some");
+    EXPECT_EQ(read->contentsForEntryName("b"_hb), nullptr);
+
+    auto unread = ZDRIOHKZipFileArchive::initWithPath(
+        folder / "two.zip", ZDRIOHKZipFileArchiveKeepDescriptor);
+    EXPECT_EQ(unread->contentsForEntryName("a"_hb), nullptr);
+    EXPECT_TRUE(unread->isValid());
+    unread->invalidate();
+    EXPECT_FALSE(unread->isValid());
 }

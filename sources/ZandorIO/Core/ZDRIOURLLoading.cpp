@@ -58,6 +58,36 @@ HBRef<HGImageSource> ZDRCreateImageSourceWithURL(HBURL* url)
     return data ? HGImageSourceCreateWithData(data) : nullptr;
 }
 
+HBRef<HBString> ZDRCreateStringWithContentOfURL(HBURL* url)
+{
+    auto data = ZDRCreateDataWithContentOfURL(url, nullptr);
+    return data ? HBStringCreateWithBytes(data->bytes(), size_t(data->length()), HBEncoding::ASCII)
+                : nullptr;
+}
+
+HBRef<HBString> ZDRCreateStringWithContentsOfFile(HBString* path, HBEncoding encoding)
+{
+    static constexpr std::string_view kMark = "\xEF\xBB\xBF";
+    HBRef<HBString> string;
+    if (auto data = HBFileRead(path->text())) {
+        std::string_view bytes(
+            reinterpret_cast<const char*>(data->bytes()), size_t(data->length()));
+        if (encoding == HBEncoding::UTF8 && bytes.starts_with(kMark))
+            bytes.remove_prefix(kMark.size());
+        string = HBStringCreateWithBytes(bytes.data(), bytes.size(), encoding);
+    }
+    if (!string)
+        ZDRLogErr("failed to read %@", path);
+    return string;
+}
+
+bool ZDRWriteStringToFile(const HBString* string, HBString* path)
+{
+    std::u16string units = u"\uFEFF" + string->utf16();
+    auto data = HBDataCreate(units.data(), int64_t(units.size() * sizeof units[0]));
+    return data && HBFileWrite(path->text(), data);
+}
+
 // Places
 
 static std::string resolvedPath(const HBURL* url)

@@ -17,6 +17,12 @@ struct ZDRFileDecryptionCallbacks {
 void ZDRSetFileDecryptionCallbacks(const ZDRFileDecryptionCallbacks* callbacks, void* userInfo);
 ZDRFileDecryptionCallbacks* ZDRGetFileDecryptionCallbacks();
 
+// The text of a file in ASCII, through the application's callbacks.
+HBRef<HBString> ZDRCreateStringWithContentOfURL(HBURL* url);
+// Not through them. A byte-order mark may stand at the beginning.
+HBRef<HBString> ZDRCreateStringWithContentsOfFile(HBString* path, HBEncoding encoding);
+bool ZDRWriteStringToFile(const HBString* string, HBString* path); // UTF-16 with a byte-order mark
+
 // Folders, without links in their paths.
 using ZDRIOFolders = std::vector<std::string>;
 

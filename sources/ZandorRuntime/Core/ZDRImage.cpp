@@ -68,6 +68,7 @@ static constexpr ZDRProtocolWords protocols{
     .copyInstanceVariables = copyInstanceVariables,
     .initWithPropertyList = ZDRImageInitWithPropertyList,
     .copyPropertyList = ZDRImageCopyPropertyList,
+    .finalizeDeserialization = ZDRFinalizeNothing,
 };
 
 constinit HBClass kZDRImageContextClass{

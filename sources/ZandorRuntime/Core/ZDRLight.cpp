@@ -192,8 +192,7 @@ static constexpr ZDRProtocolWords protocols{
     .searchByID = searchByID,
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
-    .finalizeDeserialization = [](HBObject*, ZDRLibrary*, HBObject*,
-                                   HBRef<HBError>*) { return true; },
+    .finalizeDeserialization = ZDRFinalizeNothing,
     .fillLibraryForSerialization = [](HBObject*, ZDRLibrary*, HBDictionary*) {},
 };
 

@@ -105,6 +105,7 @@ static constexpr ZDRProtocolWords protocols{
     .copyInstanceVariables = copyInstanceVariables,
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
+    .finalizeDeserialization = ZDRFinalizeNothing,
 };
 
 constinit HBClass kZDRTextureSamplerContextClass{

@@ -45,6 +45,12 @@ struct ZDRProtocolWords {
     HBRef<HBObject> (*createCopy)(HBObject*) = nullptr;
 };
 
+// The word of types that are complete as soon as they are read.
+inline bool ZDRFinalizeNothing(HBObject*, ZDRLibrary*, HBObject*, HBRef<HBError>*)
+{
+    return true;
+}
+
 // What a type can be asked to do. Each is told by one word of its record.
 enum ZDRProtocol : int32_t {
     kZDRProtocolSerializable = 0,    // copyPropertyList

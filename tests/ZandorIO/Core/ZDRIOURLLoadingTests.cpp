@@ -106,3 +106,18 @@ TEST(ZDRIOURLLoading, LetsAnApplicationSupplyTheBytes)
     ZDRSetFileDecryptionCallbacks(nullptr, nullptr);
     EXPECT_EQ(ZDRCreateDataWithContentOfURL(url, nullptr)->length(), 7);
 }
+
+TEST(ZDRIOURLLoading, ReadsTheTextItWrites)
+{
+    TemporaryFolder folder;
+    HBString* text = "\u00e9t\u00e9 \U0001F30D"_hb;
+    auto path = HBStringCreate(folder / "text");
+    ASSERT_TRUE(ZDRWriteStringToFile(text, path));
+    EXPECT_TRUE(HBEqual(ZDRCreateStringWithContentsOfFile(path, HBEncoding::UTF16).get(), text));
+    folder.write("text",
+        "\xEF\xBB\xBF"
+        "a\u00e9");
+    EXPECT_EQ(ZDRCreateStringWithContentsOfFile(path, HBEncoding::UTF8)->text(), "a\u00e9");
+    folder.write("text", "plain");
+    EXPECT_EQ(ZDRCreateStringWithContentOfURL(fileURL(folder / "text").get())->text(), "plain");
+}

@@ -1,0 +1,196 @@
+#include "ZandorIO/SceneFixtures.h"
+
+#include "Host/Base/HBArray.h"
+#include "Host/Base/HBPropertyList.h"
+#include "Host/Graphics/HGImageWriter.h"
+#include "LogLines.h"
+#include "ZandorIO/Core/ZDRIOURLLoading.h"
+#include "ZandorRuntime/Core/MeshFixtures.h"
+#include "ZandorRuntime/Core/ZDREffectCommonProfile.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRImageLoading.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
+
+// What lies in the files, and files that others have written.
+
+static HBRef<ZDRScene> makeScene(ZDRMesh* mesh, ZDRImage* picture = nullptr)
+{
+    auto geometry = ZDRGeometryCreate();
+    ZDRGeometrySetMesh(geometry, mesh);
+    auto material = ZDRMaterialCreate();
+    ZDREffectCommonProfileSetImage(
+        ZDRMaterialGetCommonProfile(material), kZDREffectPropertyDiffuse, picture);
+    ZDRGeometryAppendMaterial(geometry, material);
+    auto scene = ZDRSceneCreate();
+    auto root = makeNode(nullptr, "root");
+    ZDRNodeSetGeometry(makeNode(root, "a").get(), geometry);
+    ZDRSceneSetRootNode(scene, root);
+    return scene;
+}
+
+static ZDRGeometry* geometryOf(ZDRScene* scene)
+{
+    return ZDRNodeGetGeometry(findNode(scene, "a"));
+}
+
+static ZDRImage* pictureOf(ZDRScene* scene)
+{
+    return ZDREffectCommonProfileGetImage(
+        ZDRMaterialGetCommonProfile(ZDRGeometryGetMaterialAtIndex(geometryOf(scene), 0)),
+        kZDREffectPropertyDiffuse);
+}
+
+// The value at the end of a path like "library/libraryStorage/node/1".
+static HBRef<HBObject> valueAt(HBObject* tree, std::string_view path)
+{
+    HBRef<HBObject> value = tree;
+    for (std::string_view word : HBSplit(path, "/")) {
+        auto dictionary = HBCast<HBDictionary>(value);
+        value = dictionary ? dictionary->get(HBStringCreate(word).get()) : nullptr;
+    }
+    return value;
+}
+
+// A copy of the tree with another value there; null takes it out.
+static HBRef<HBObject> replaced(HBObject* tree, std::string_view path, HBObject* value)
+{
+    auto words = HBSplitAtFirst(path, "/");
+    auto key = HBStringCreate(words ? words->first : path);
+    auto copy = HBDictionaryCreateMutableCopy(HBCast<HBDictionary>(tree));
+    copy->set(key, words ? replaced(copy->get(key), words->second, value) : HBRef(value));
+    return copy;
+}
+
+static HBRef<HBObject> listOf(ZDRScene* scene)
+{
+    TemporaryFolder folder;
+    EXPECT_TRUE(save(scene, folder / "scene.zdr"));
+    return HBPropertyListCreateWithData(HBFileRead(folder / "scene.zdr").get());
+}
+
+static Load loadList(HBObject* list)
+{
+    return load(ZDRSceneSourceCreateWithData(HBPropertyListCreateData(list).get()));
+}
+
+TEST(ZDRArchivedList, HoldsSharedVertexDataOnce)
+{
+    auto quad = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, {0, 0, 0, 1, 0, 0, 1, 1, 0}),
+                             makeSource(kZDRMeshSemanticTexcoord, 2, {0, 0, 1, 0, 1, 1})},
+        {makeElement(kZDRMeshElementTriangles, {0, 1, 2})});
+    auto mesh = ZDRMeshCreateCopyWithInterleavedSources(quad);
+    auto list = listOf(makeScene(mesh).get());
+    auto groups =
+        HBCast<HBDictionary>(valueAt(list, "library/libraryStorage/geometry/1/primarySourcesInfo"));
+    ASSERT_TRUE(groups);
+    ASSERT_EQ(groups->count(), 1);
+    for (auto [key, group] : *groups)
+        EXPECT_EQ(HBCast<HBDictionary>(group)->get<HBData>("data"_hb)->length(), 60);
+
+    auto loaded = loadList(list);
+    ASSERT_TRUE(loaded.scene);
+    ZDRMesh* read = ZDRGeometryGetMesh(geometryOf(loaded.scene));
+    ZDRMeshSource* positions = ZDRMeshGetVertices(read);
+    ZDRMeshSource* coordinates =
+        ZDRMeshGetSourceWithSemanticAtIndex(read, kZDRMeshSemanticTexcoord, 0);
+    ASSERT_TRUE(positions && coordinates);
+    EXPECT_EQ(ZDRMeshSourceGetData(positions), ZDRMeshSourceGetData(coordinates));
+    EXPECT_EQ(ZDRMeshSourceGetAccessor(positions)->offset, 0);
+    EXPECT_EQ(ZDRMeshSourceGetAccessor(coordinates)->offset, 12);
+    EXPECT_EQ(ZDRMeshSourceGetAccessor(coordinates)->stride, 20);
+    EXPECT_EQ(numbersOf(coordinates), (Numbers{0, 0, 1, 0, 1, 1}));
+}
+
+// Older programs have left such things in files that must still load.
+TEST(ZDRArchivedList, MayLackWhatIsNotNeeded)
+{
+    auto mesh = makeQuad();
+    ZDRMeshAppendElement(mesh, ZDRMeshElementCreate().get());
+    auto list = listOf(makeScene(mesh).get());
+    std::string storage = "library/libraryStorage/";
+    auto elements = HBCast<HBArray>(valueAt(list, storage + "geometry/1/geometryElements"));
+    ASSERT_TRUE(elements);
+    auto channel = HBDictionaryCreate({{"targetPath"_hb, HBArrayCreate({"x"_hb}).get()}});
+    auto group = HBDictionaryCreate({{"channels"_hb, HBArrayCreate({channel}).get()}});
+    auto children =
+        HBArrayCreateMutableCopy(HBCast<HBArray>(valueAt(list, "scene/nodeTree/childs")).get());
+    children->append(HBDictionaryCreate({{"nodeID"_hb, HBNumberCreate(0).get()}}).get());
+
+    list = replaced(list, storage + "geometry/1/geometryElements",
+        HBArrayCreate({elements->at(0), replaced(elements->at(1), "indexes", nullptr).get()})
+            .get());
+    list = replaced(list, storage + "geometry/1/primarySourcesInfo/2", nullptr); // the normals
+    list = replaced(list, storage + "animation", HBDictionaryCreate({{"1"_hb, group}}).get());
+    list = replaced(list, "scene/nodeTree/childs", children);
+    auto loaded = loadList(list);
+    ASSERT_TRUE(loaded.scene);
+    EXPECT_EQ(describeTree(ZDRSceneGetRootNode(loaded.scene)), "root(a)");
+    ZDRMesh* read = ZDRGeometryGetMesh(geometryOf(loaded.scene));
+    EXPECT_EQ(numbersOf(ZDRMeshGetVertices(read)), numbersOf(ZDRMeshGetVertices(mesh)));
+    EXPECT_EQ(ZDRMeshGetNormals(read), nullptr);
+    EXPECT_EQ(ZDRMeshGetElementsCount(read), 2);
+}
+
+// Pictures
+
+static HBRef<HBData> makePicture()
+{
+    auto bitmap = HGBitmapCreate(3, 2);
+    std::fill_n(bitmap->bytes(), 3 * 2 * 4, uint8_t(255));
+    return HGBitmapCopyEncoded(bitmap, HGFileFormat::PNG);
+}
+
+TEST(ZDRArchivedList, HoldsPicturesOrTheWayToThem)
+{
+    TemporaryFolder folder;
+    ASSERT_TRUE(HBFileMakeFolders(folder / "maps"));
+    ASSERT_TRUE(HBFileWrite(folder / "maps/a.png", makePicture().get()));
+    auto path = HBStringCreate(folder / "maps/a.png");
+    auto scene = makeScene(makeQuad().get(), ZDRImageCreateWithPath(path).get());
+    auto whole = HBDictionaryCreate({{kZDRIOSerializationKeepsReferencesToFiles, kHBFalse}});
+    ASSERT_TRUE(save(scene, folder / "reference.zdr"));
+    ASSERT_TRUE(save(scene, folder / "whole.zdr", whole));
+
+    // The folder may move with all that lies in it.
+    TemporaryFolder elsewhere;
+    std::filesystem::rename(folder.path, elsewhere.path);
+    LogLines log;
+    for (const char* name : {"reference.zdr", "whole.zdr"}) {
+        auto loaded = loadFile(elsewhere / name);
+        ASSERT_TRUE(loaded.scene) << name;
+        ASSERT_TRUE(pictureOf(loaded.scene)) << name;
+        EXPECT_EQ(ZDRImageGetSize(pictureOf(loaded.scene)), (ZDRVector2{3, 2})) << name;
+        std::filesystem::remove_all(elsewhere / "maps"); // the other file needs none
+    }
+    EXPECT_EQ(log.take(), std::vector<std::string>{});
+}
+
+// Sources
+
+TEST(ZDRArchivedList, IsNotReadAgainWhenItWasDownloaded)
+{
+    auto list = listOf(makeScene(makeQuad().get()).get());
+    auto data = HBPropertyListCreateData(list);
+    // Nobody answers there.
+    auto source = ZDRSceneSourceCreateWithURL(HBURLCreate("http://127.0.0.1:1/scene.zdr").get());
+    ZDRSceneSourceSetData(source, data);
+    EXPECT_TRUE(load(source).scene);
+}
+
+TEST(ZDRArchivedList, ComesOnlyFromTheApplicationIfThatTakesTheFile)
+{
+    TemporaryFolder folder;
+    ASSERT_TRUE(save(makeScene(makeQuad().get()).get(), folder / "scene.zdr"));
+    ZDRFileDecryptionCallbacks callbacks{
+        [](HBURL*, void*) { return true; },
+        [](HBURL*, void*) -> HBRef<HBData> { return nullptr; },
+    };
+    ZDRSetFileDecryptionCallbacks(&callbacks, nullptr);
+    auto refused = loadFile(folder / "scene.zdr");
+    ZDRSetFileDecryptionCallbacks(nullptr, nullptr);
+    EXPECT_EQ(refused.scene, nullptr);
+    EXPECT_EQ(refused.reports, (std::vector<LoadReport>{{0, -1, 2}}));
+    EXPECT_TRUE(loadFile(folder / "scene.zdr").scene);
+}
