@@ -69,18 +69,24 @@ HBRef<HBData> HBDataCreateCopy(const HBData* data)
     return HBDataCreate(data->bytes(), data->length());
 }
 
+// Not inlined, since GCC then takes append() for a use of the old block.
+[[gnu::noinline]] bool HBMutableData::reserve(int64_t length)
+{
+    if (length <= capacity)
+        return true;
+    int64_t wanted = std::max(length, capacity + capacity / 2);
+    void* block = std::realloc(memory, size_t(wanted));
+    if (!block)
+        return false;
+    memory = static_cast<uint8_t*>(block);
+    capacity = wanted;
+    return true;
+}
+
 bool HBMutableData::setLength(int64_t length)
 {
-    if (length < 0)
+    if (length < 0 || !reserve(length))
         return false;
-    if (length > capacity) {
-        int64_t wanted = std::max(length, capacity + capacity / 2);
-        void* block = std::realloc(memory, size_t(wanted));
-        if (!block)
-            return false;
-        memory = static_cast<uint8_t*>(block);
-        capacity = wanted;
-    }
     if (length > size)
         std::memset(memory + size, 0, size_t(length - size));
     size = length;
@@ -99,21 +105,35 @@ bool HBMutableData::append(const void* bytes, int64_t length)
     bool own = std::less_equal<>()(static_cast<const uint8_t*>(memory), source)
         && std::less<>()(source, static_cast<const uint8_t*>(memory) + size);
     int64_t ownOffset = own ? source - memory : 0;
-    int64_t at = size;
-    if (!setLength(end))
+    if (!reserve(end))
         return false;
-    std::memmove(memory + at, own ? memory + ownOffset : source, size_t(length));
+    std::memmove(memory + size, own ? memory + ownOffset : source, size_t(length));
+    size = end;
     return true;
 }
 
 HBRef<HBMutableData> HBMutableDataCreate(int64_t length)
 {
+    void* block =
+        length > 0 ? std::calloc(size_t(length), 1) : nullptr; // knows what is zero already
+    if (length < 0 || (length && !block))
+        return nullptr;
     auto data = HBCreate<HBMutableData>();
-    return data->setLength(length) ? data : nullptr;
+    data->memory = static_cast<uint8_t*>(block);
+    data->size = data->capacity = length;
+    return data;
 }
 
 HBRef<HBMutableData> HBDataCreateMutableCopy(const HBData* data)
 {
     auto copy = HBCreate<HBMutableData>();
     return copy->append(data) ? copy : nullptr;
+}
+
+// What it had in reserve stays behind the bytes: pages that nobody touches cost nothing.
+HBRef<HBData> HBDataCreateTakingOver(HBMutableData* data)
+{
+    data->capacity = 0;
+    return HBDataCreateTakingOver(
+        std::exchange(data->memory, nullptr), std::exchange(data->size, 0));
 }

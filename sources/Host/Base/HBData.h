@@ -57,8 +57,13 @@ protected:
     HBMutableData() = default;
 
 private:
+    friend HBRef<HBMutableData> HBMutableDataCreate(int64_t);
+    friend HBRef<HBData> HBDataCreateTakingOver(HBMutableData*);
+    bool reserve(int64_t length);
+
     int64_t capacity = 0;
 };
 
 HBRef<HBMutableData> HBMutableDataCreate(int64_t length = 0); // zeros; null when it can't be had
 HBRef<HBMutableData> HBDataCreateMutableCopy(const HBData* data);
+HBRef<HBData> HBDataCreateTakingOver(HBMutableData* data); // its bytes; it is empty then

@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <strings.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -37,6 +38,19 @@ struct Buffer {
     size_t length = 0, capacity = 0;
 
     ~Buffer() { std::free(bytes); }
+
+    // Large files come into large pages: taking thousands of small ones costs as much as reading.
+    bool begin(size_t size)
+    {
+        static constexpr size_t kLargePage = size_t(2) << 20;
+        if (size < 2 * kLargePage)
+            return setCapacity(size);
+        capacity = (size + kLargePage - 1) & ~(kLargePage - 1);
+        bytes = static_cast<uint8_t*>(std::aligned_alloc(kLargePage, capacity));
+        if (bytes)
+            madvise(bytes, capacity, MADV_HUGEPAGE);
+        return bytes;
+    }
     bool setCapacity(size_t newCapacity)
     {
         auto moved = static_cast<uint8_t*>(std::realloc(bytes, std::max<size_t>(newCapacity, 1)));
@@ -60,7 +74,7 @@ static int readToEnd(int file, Buffer& buffer)
         return errno;
     if (S_ISCHR(status.st_mode) || S_ISBLK(status.st_mode))
         return ENODEV; // may never end
-    if (!buffer.setCapacity(size_t(std::clamp<off_t>(status.st_size, 0, kLargestFirstBlock)) + 1))
+    if (!buffer.begin(size_t(std::clamp<off_t>(status.st_size, 0, kLargestFirstBlock)) + 1))
         return ENOMEM;
     while (true) {
         if (buffer.length == buffer.capacity && !buffer.setCapacity(buffer.capacity * 2 + 4096))

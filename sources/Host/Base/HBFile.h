@@ -26,7 +26,10 @@ public:
     } // for libraries that write by path
 
 private:
+    void sendToDisk();
+
     std::string target, temporary;
+    int64_t unsent = 0; // bytes
     int file = -1;
     int failure = 0; // errno of the first failure
 };

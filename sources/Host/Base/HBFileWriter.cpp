@@ -81,9 +81,21 @@ bool HBFileWriter::write(const void* bytes, int64_t length)
         if (count > 0) {
             next += count;
             length -= count;
+            unsent += count;
         }
     }
+    sendToDisk();
     return !failure;
+}
+
+// The disk works while we do, or finish() would have to wait for a large file.
+void HBFileWriter::sendToDisk()
+{
+    static constexpr int64_t kStep = 8 << 20;
+    if (unsent < kStep)
+        return;
+    unsent = 0;
+    sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE);
 }
 
 bool HBFileWriter::finish(HBRef<HBError>* error)

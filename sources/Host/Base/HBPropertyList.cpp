@@ -25,16 +25,23 @@ HBRef<HBObject> HBPropertyListCreateWithData(HBData* data, HBRef<HBError>* error
 
 HBRef<HBData> HBPropertyListCreateData(const HBObject* list, HBRef<HBError>* error)
 {
-    std::string failure;
-    std::string bytes = HBPropertyListWriteBinary(list, failure);
-    if (!bytes.empty())
-        return HBDataCreate(bytes.data(), int64_t(bytes.size()));
-    setError(error, failure);
+    auto data = HBMutableDataCreate();
+    bool isWhole = true;
+    const char* failure = HBPropertyListWriteBinary(list,
+        [&](const void* bytes, int64_t length) { return isWhole = data->append(bytes, length); });
+    if (!failure && isWhole)
+        return HBDataCreateTakingOver(data);
+    setError(error, failure ? failure : "it takes more memory than there is");
     return nullptr;
 }
 
 bool HBPropertyListWriteToFile(const HBObject* list, std::string_view path, HBRef<HBError>* error)
 {
-    auto data = HBPropertyListCreateData(list, error);
-    return data && HBFileWrite(path, data, error);
+    HBFileWriter file(path);
+    const char* failure = HBPropertyListWriteBinary(
+        list, [&](const void* bytes, int64_t length) { return file.write(bytes, length); });
+    if (!failure)
+        return file.finish(error);
+    setError(error, failure);
+    return false;
 }

@@ -3,6 +3,7 @@
 #include "Host/Base/HBData.h"
 #include "Host/Base/HBObject.h"
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -41,5 +42,7 @@ inline constexpr const char* kHBPropertyListUnknownKind = "it holds a value of a
 HBRef<HBObject> HBPropertyListReadBinary(HBData* data, std::string& failure);
 HBRef<HBObject> HBPropertyListReadXML(const HBData* data, std::string& failure);
 
-// Empty, with the reason in `failure`, for what can't be written.
-std::string HBPropertyListWriteBinary(const HBObject* list, std::string& failure);
+// Gives the bytes to the sink, piece by piece, until that answers false. Null, or the reason why the
+// list can't be written.
+using HBPropertyListSink = std::function<bool(const void* bytes, int64_t length)>;
+const char* HBPropertyListWriteBinary(const HBObject* list, const HBPropertyListSink& sink);

@@ -10,7 +10,11 @@ namespace {
 
 class Writer {
 public:
-    std::string write(const HBObject* list);
+    explicit Writer(const HBPropertyListSink& sink)
+        : sink(sink)
+    {
+    }
+    void write(const HBObject* list);
     const char* failure = nullptr;
 
 private:
@@ -21,6 +25,9 @@ private:
     void addElements(const HBArray* array, uint32_t depth);
     void addEntries(const HBDictionary* dictionary, uint32_t depth);
 
+    uint64_t position() const { return given + bytes.size(); }
+    void flush();
+    void putBytes(const void* piece, size_t length);
     void put(uint64_t value, size_t length);
     void putInteger(uint64_t value);
     void putMarker(uint8_t kind, size_t length);
@@ -33,7 +40,11 @@ private:
     std::vector<uint32_t> references;     // of all arrays and dictionaries in the objects' order
     size_t nextReference = 0;
     size_t referenceSize = 0;
-    std::string bytes;
+
+    const HBPropertyListSink& sink;
+    std::string bytes;  // that the sink hasn't got yet
+    uint64_t given = 0; // how many it has
+    bool isStopped = false;
 
     // The numbers + 1 of what is written once; floats and doubles by their bits.
     HBTable<const HBObject*, uint32_t, HBObjectsByValue> texts;
@@ -48,23 +59,23 @@ static size_t sizeOfInteger(uint64_t value)
     return value <= UINT8_MAX ? 1 : value <= UINT16_MAX ? 2 : value <= UINT32_MAX ? 4 : 8;
 }
 
-std::string Writer::write(const HBObject* list)
+void Writer::write(const HBObject* list)
 {
     add(list, 0);
     if (failure)
-        return {};
+        return;
     bytes = kHBPropertyListMagic;
     referenceSize = sizeOfInteger(objects.size() - 1);
     std::vector<uint64_t> offsets;
     offsets.reserve(objects.size());
     for (const HBObject* object : objects) {
-        offsets.push_back(bytes.size());
+        offsets.push_back(position());
         putObject(object);
-        if (failure)
-            return {};
+        if (failure || isStopped)
+            return;
     }
 
-    uint64_t start = bytes.size();
+    uint64_t start = position();
     size_t offsetSize = sizeOfInteger(offsets.back());
     for (uint64_t offset : offsets)
         put(offset, offsetSize);
@@ -73,7 +84,28 @@ std::string Writer::write(const HBObject* list)
     put(objects.size(), 8);
     put(0, 8);
     put(start, 8);
-    return std::move(bytes);
+    flush();
+}
+
+void Writer::flush()
+{
+    given += bytes.size();
+    isStopped = isStopped || !sink(bytes.data(), int64_t(bytes.size()));
+    bytes.clear();
+}
+
+// What is large goes to the sink from where it lies.
+void Writer::putBytes(const void* piece, size_t length)
+{
+    static constexpr size_t kLarge = 4096, kBufferSize = 1 << 16;
+    if (length >= kLarge || bytes.size() >= kBufferSize)
+        flush();
+    if (length < kLarge) {
+        bytes.append(static_cast<const char*>(piece), length);
+        return;
+    }
+    given += length;
+    isStopped = isStopped || !sink(piece, int64_t(length));
 }
 
 // Gives the object and what is inside their numbers, depth first.
@@ -148,7 +180,7 @@ void Writer::addEntries(const HBDictionary* dictionary, uint32_t depth)
 void Writer::put(uint64_t value, size_t length)
 {
     uint64_t word = __builtin_bswap64(value);
-    bytes.append(reinterpret_cast<const char*>(&word) + 8 - length, length);
+    putBytes(reinterpret_cast<const char*>(&word) + 8 - length, length);
 }
 
 void Writer::putInteger(uint64_t value)
@@ -183,7 +215,7 @@ void Writer::putObject(const HBObject* object)
         put(std::bit_cast<uint64_t>(date->seconds), 8);
     } else if (auto data = HBCast<HBData>(object)) {
         putMarker(kHBPropertyListData, size_t(data->length()));
-        bytes.append(reinterpret_cast<const char*>(data->bytes()), size_t(data->length()));
+        putBytes(data->bytes(), size_t(data->length()));
     } else {
         fail(kHBPropertyListUnknownKind);
     }
@@ -207,7 +239,7 @@ void Writer::putText(const HBString* text)
     putMarker(
         text->isASCII() ? kHBPropertyListASCII : kHBPropertyListUTF16, size_t(text->length()));
     if (text->isASCII()) {
-        bytes += text->text();
+        putBytes(text->utf8(), text->text().size());
         return;
     }
     for (char16_t unit : text->utf16())
@@ -221,10 +253,9 @@ void Writer::putReferences(uint8_t kind, size_t length, size_t count)
         put(references[nextReference++], referenceSize);
 }
 
-std::string HBPropertyListWriteBinary(const HBObject* list, std::string& failure)
+const char* HBPropertyListWriteBinary(const HBObject* list, const HBPropertyListSink& sink)
 {
-    Writer writer;
-    std::string bytes = writer.write(list);
-    failure = writer.failure ? writer.failure : "";
-    return bytes;
+    Writer writer(sink);
+    writer.write(list);
+    return writer.failure;
 }

@@ -92,18 +92,26 @@ static Layout layoutOf(ZDRBaseType type)
 }
 
 template <class Source, class Destination>
+static void convertScalars(
+    const uint8_t* from, uint8_t* to, int64_t count, Destination (*convert)(Source))
+{
+    for (int64_t i = 0; i < count; i++) {
+        Source in;
+        std::memcpy(&in, from + i * int64_t(sizeof in), sizeof in);
+        Destination out = convert(in);
+        std::memcpy(to + i * int64_t(sizeof out), &out, sizeof out);
+    }
+}
+
+template <class Source, class Destination>
 void Conversion::convertEach(Destination (*convert)(Source)) const
 {
-    for (int64_t value = 0; value < valueCount; value++) {
-        auto from = source.bytes + value * source.stride;
-        auto to = destination.bytes + value * destination.stride;
-        for (int64_t i = 0; i < scalarCount; i++) {
-            Source in;
-            std::memcpy(&in, from + i * int64_t(sizeof in), sizeof in);
-            Destination out = convert(in);
-            std::memcpy(to + i * int64_t(sizeof out), &out, sizeof out);
-        }
-    }
+    if (source.stride == scalarCount * int64_t(sizeof(Source))
+        && destination.stride == scalarCount * int64_t(sizeof(Destination)))
+        return convertScalars(source.bytes, destination.bytes, valueCount * scalarCount, convert);
+    for (int64_t value = 0; value < valueCount; value++)
+        convertScalars(source.bytes + value * source.stride,
+            destination.bytes + value * destination.stride, scalarCount, convert);
 }
 
 template <class T> static T keep(T value)
@@ -245,6 +253,9 @@ static HBRef<HBData> convertNumbers(const HBData* data, HBNumberType numberType,
     if (!size || count > data->length() / size)
         return nullptr;
     int64_t length = size * count;
+    if (numberType <= kHBNumberTypeInt) // integers are archived as they lie here
+        return length == data->length() ? HBDataCreateCopy(data)
+                                        : HBDataCreate(data->bytes(), length);
     return createData(length, [&](void* bytes) {
         return convert(data->bytes(), bytes, length, length, type, 1, count, size, size);
     });

@@ -7,6 +7,8 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Foundation/ZDRType.h"
 
+#include <bit>
+
 template <class T> static bool store(HBMutableDictionary* dictionary, HBString* key, T value)
 {
     if (!dictionary || !key)
@@ -47,8 +49,16 @@ template <class T> static HBRef<HBArray> createList(const T* numbers, int64_t co
         return nullptr;
     std::vector<HBRef<HBObject>> elements;
     elements.reserve(size_t(count));
-    for (int64_t i = 0; i < count; i++)
-        elements.push_back(HBNumberCreate(float(numbers[i])));
+    HBRef<HBNumber> zero, one; // most of a transform, so they are made once
+    for (int64_t i = 0; i < count; i++) {
+        auto number = float(numbers[i]);
+        HBRef<HBNumber>* common = std::bit_cast<uint32_t>(number) == 0 ? &zero
+            : number == 1                                              ? &one
+                                                                       : nullptr;
+        if (common && !*common)
+            *common = HBNumberCreate(number);
+        elements.push_back(common ? *common : HBNumberCreate(number));
+    }
     return HBArrayCreateWithVector(std::move(elements));
 }
 
