@@ -62,7 +62,8 @@ private:
         ZDRMeshSourceSemantic semantic, int64_t inputSet, int64_t componentCount) const;
 
     bool mergeTransparent;
-    std::vector<ZDRMatrix4x4> matrices; // of the nodes from the start to the current one
+    // Of the nodes from the start to the current one, into the space of the start.
+    std::vector<ZDRMatrix4x4> matrices;
     std::vector<Instance> instances;
     int64_t vertexCount = 0;
     HBTable<Kind, HBTable<ZDRMaterial*, std::vector<Part>>> groups;
@@ -73,15 +74,14 @@ private:
 
 void Flattener::collect(ZDRNode* start)
 {
-    matrices.push_back(
-        start->parent ? ZDRNodeGetWorldMatrix(start->parent) : kZDRMatrix4x4Identity);
     ZDRNodeIterateCallbacks callbacks{
         .willIterateSubtree = [](ZDRNode* node, void* context) -> int64_t {
             auto& matrices = static_cast<Flattener*>(context)->matrices;
-            ZDRMatrix4x4 world = matrices.back();
-            if (matrices.size() > 1) // the start's own transform is left out
-                ZDRMatrix4x4Mult(ZDRTransformsGetMatrix(node->transforms), matrices.back(), &world);
-            matrices.push_back(world);
+            ZDRMatrix4x4 matrix = kZDRMatrix4x4Identity; // of the start
+            if (!matrices.empty())
+                ZDRMatrix4x4Mult(
+                    ZDRTransformsGetMatrix(node->transforms), matrices.back(), &matrix);
+            matrices.push_back(matrix);
             return kZDRNodeIterationContinue;
         },
         .process = [](ZDRNode* node, void* context) -> int64_t {

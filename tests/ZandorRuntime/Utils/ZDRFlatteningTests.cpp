@@ -36,7 +36,10 @@ TEST(ZDRFlattening, MergesTheElementsOfAMaterial)
     auto root = makeTree({makeNode("1", makeTriangle().get(), {5, 0, 0}, b).get(),
         makeNode("2", makeTriangle().get(), {0, 7, 0}, a).get(),
         makeNode("3", makeTriangle().get(), {}, b).get()});
-    ZDRTransformsSetPosition(ZDRNodeGetTransform(root), {100, 0, 0}); // left out
+    // The places of the root and of its parent are left out.
+    ZDRTransformsSetPosition(ZDRNodeGetTransform(root), {100, 0, 0});
+    auto parent = makeNode("parent", nullptr, {0, 30, 0});
+    ZDRNodeAddChildNode(parent, root);
     auto flat = ZDRCreateFlattenedGeometryFromNodeHierarchy(root);
     EXPECT_EQ(ZDRGeometryGetMaterialsAndBindInfoCount(flat), 2);
     EXPECT_EQ(ZDRGeometryGetMaterialAtIndex(flat, 0), a.get());
