@@ -210,6 +210,15 @@ static ZDRMeshSource* findOwner(const ZDRMesh* mesh, const ZDRMeshSource* source
     return isShared ? owner : nullptr;
 }
 
+static void addToBlock(ZDRMeshSource* owner, ZDRMeshSource* source)
+{
+    source->flags |= kZDRGenericSourceArchivedWithOwner;
+    HBRef<ZDRMeshSource> last = owner;
+    while (auto next = last->nextInBlock.get())
+        last = next;
+    last->nextInBlock = source;
+}
+
 void ZDRMeshFillLibraryForSerialization(HBObject* object, ZDRLibrary* library, HBDictionary*)
 {
     auto mesh = static_cast<ZDRMesh*>(object);
@@ -218,11 +227,18 @@ void ZDRMeshFillLibraryForSerialization(HBObject* object, ZDRLibrary* library, H
         auto source = static_cast<ZDRMeshSource*>(element);
         if (!source->accessor)
             continue;
-        if (!ZDRLibraryGetEntryID(library, source))
+        if (!ZDRLibraryGetEntryID(library, source)) { // forget an earlier archive
             source->flags &= ~kZDRGenericSourceArchivedWithOwner;
+            source->nextInBlock = nullptr;
+        }
         ZDRLibraryAddEntry(library, source);
-        if (findOwner(mesh, source))
-            source->flags |= kZDRGenericSourceArchivedWithOwner;
+    }
+    for (HBObject* element : *sources) {
+        auto source = static_cast<ZDRMeshSource*>(element);
+        if (!source->accessor || isArchivedWithOwner(source))
+            continue;
+        if (ZDRMeshSource* owner = findOwner(mesh, source))
+            addToBlock(owner, source);
     }
 }
 
@@ -272,27 +288,18 @@ struct Group {
 
 } // namespace
 
-// A source that reads the data of another one is written with it, here or by another mesh that has
-// both. All others own their data, or get some of their own.
-static std::vector<Group> groupSources(
-    const ZDRMesh* mesh, ZDRLibrary* library, const HBArray* sources)
+// A block has all that share it in the archive, also those of other meshes: readers lay the data
+// out anew for each mesh that names its owner.
+static std::vector<Group> groupSources(ZDRLibrary* library, const HBArray* sources)
 {
     std::vector<Group> groups;
-    HBTable<const ZDRMeshSource*, size_t> places;
     for (HBObject* element : *sources) {
-        auto source = static_cast<ZDRMeshSource*>(element);
-        if (!source->accessor || isArchivedWithOwner(source))
+        auto owner = static_cast<ZDRMeshSource*>(element);
+        if (!owner->accessor || isArchivedWithOwner(owner))
             continue;
-        places[source] = groups.size();
-        groups.push_back({source});
-        groups.back().add(library, source);
-    }
-    for (HBObject* element : *sources) {
-        auto source = static_cast<ZDRMeshSource*>(element);
-        const ZDRMeshSource* owner =
-            source->accessor && isArchivedWithOwner(source) ? findOwner(mesh, source) : nullptr;
-        if (auto place = owner ? places.find(owner) : nullptr)
-            groups[*place].add(library, source);
+        groups.push_back({owner});
+        for (HBRef<ZDRMeshSource> member = owner; member; member = member->nextInBlock.get())
+            groups.back().add(library, member);
     }
     return groups;
 }
@@ -309,7 +316,7 @@ HBRef<HBObject> ZDRMeshCopyPropertyList(
             entryIDs->append(HBNumberCreate(entryID));
     }
     auto infos = HBMutableDictionaryCreate();
-    for (const Group& group : groupSources(mesh, library, sources)) {
+    for (const Group& group : groupSources(library, sources)) {
         auto data = group.createData();
         if (!data)
             continue;

@@ -32,6 +32,7 @@ struct ZDRMeshSource : ZDRGenericSource {
     static constexpr HBClass& kClass = kZDRMeshSourceContextClass;
 
     ZDRMeshSourceSemantic semantic = kZDRMeshSemanticVertex;
+    HBWeak<ZDRMeshSource> nextInBlock; // of the archive that is being written
 };
 
 HBRef<ZDRMeshSource> ZDRMeshSourceCreate(); // empty

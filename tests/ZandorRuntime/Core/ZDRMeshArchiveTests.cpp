@@ -1,6 +1,7 @@
 #include "FinalizeFromLibrary.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
+#include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 // A document with some meshes, and what a reader makes of it.
@@ -142,6 +143,16 @@ TEST(ZDRMeshArchive, KeepsTheValuesOfSourcesWithoutTheirOwner)
     check(read(write({whole}))[0], {0, 0, 1, 0});
 }
 
+// Readers lay the owner's data out anew for each mesh that has it.
+TEST(ZDRMeshArchive, KeepsABlockWholeWhenAMeshHasOnlyItsOwner)
+{
+    auto whole = makeInterleavedTriangle();
+    auto owner = makeMesh({ZDRMeshGetVertices(whole)}, {});
+    auto copy = read(write({whole, owner}))[0];
+    auto coordinates = ZDRMeshGetSourceWithSemanticAtIndex(copy, kZDRMeshSemanticTexcoord, 0);
+    EXPECT_TRUE(coordinates && numbersOf(coordinates) == (Numbers{0, 0, 1, 0, 0, 1}));
+}
+
 TEST(ZDRMeshArchive, StoresShortNumbersAsFloats)
 {
     auto mesh = makeMesh({makeSource<int16_t>(kZDRMeshSemanticVertex, 3, kZDRBaseTypeShort,
@@ -202,7 +213,7 @@ TEST_P(HostileMesh, IsRefusedAndLeftEmpty)
     GetParam().change(document);
     HBRef<HBError> error;
     auto mesh = read(document, &error)[0];
-    EXPECT_TRUE(error);
+    EXPECT_TRUE(error && error->code == kZDRErrorMalformedDocument);
     EXPECT_EQ(ZDRMeshCopyAllSources(mesh)->count(), 0);
     EXPECT_EQ(ZDRMeshGetElementsCount(mesh), 0);
 }
