@@ -381,8 +381,16 @@ void ZDRMeshRemoveAllElements(ZDRMesh* mesh)
     elementsToChange(mesh)->removeAll();
 }
 
+// The empty element belongs to meshes of all threads: nothing may be written into it.
+static bool isSharedByAll(const ZDRMeshElement* element)
+{
+    return element == ZDRMeshElementGetEmptyElement();
+}
+
 static void showTrianglesAs(ZDRMeshElement* element, ZDRMeshElementType type)
 {
+    if (isSharedByAll(element))
+        return;
     if (element->type != kZDRMeshElementTriangles && element->type != kZDRMeshElementTriangleStrip)
         return;
     ZDRIndexReader reader(element, INT64_MAX);
@@ -412,6 +420,8 @@ void ZDRMeshSetElementType(ZDRMesh* mesh, ZDRMeshElementType type)
 
 static void updateBox(ZDRMeshElement* element, const ZDRVertexReader& positions)
 {
+    if (isSharedByAll(element))
+        return;
     if (!element->indexes) {
         element->boxMinimum = element->boxMaximum = {};
         return;
@@ -478,8 +488,10 @@ static HBRef<ZDRMeshSource> createPrimitiveNormals(
 ZDRMeshSource* ZDRMeshGetElementPrimitiveNormalsAtIndex(ZDRMesh* mesh, int64_t index)
 {
     ZDRMeshElement* element = ZDRMeshGetElementAtIndex(mesh, index);
-    if (!element || element->primitiveNormals)
-        return element ? element->primitiveNormals.get() : nullptr;
+    if (!element || isSharedByAll(element))
+        return nullptr;
+    if (element->primitiveNormals)
+        return element->primitiveNormals;
     ZDRVertexReader normals(ZDRMeshGetNormals(mesh));
     bool hasTriangles =
         element->type == kZDRMeshElementTriangles || element->type == kZDRMeshElementTriangleStrip;

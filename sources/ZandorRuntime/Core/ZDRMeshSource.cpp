@@ -361,7 +361,11 @@ void* ZDRMeshSourcePrepareAppend(ZDRMeshSource* source, int64_t count)
     if (length > data->length() && !data->setLength(length))
         return nullptr;
     accessor->count += count;
-    return data->mutableBytes() + accessor->offset + first * accessor->stride;
+    uint8_t* values = data->mutableBytes() + accessor->offset + first * accessor->stride;
+    auto valueLength = size_t(ZDRSourceAccessorGetPlatformValueLength(accessor));
+    for (int64_t i = 0; i < count; i++) // values that have been removed are still there
+        std::memset(values + i * accessor->stride, 0, valueLength);
+    return values;
 }
 
 static void appendValues(ZDRMeshSource* source, const double* numbers, int64_t numberCount,

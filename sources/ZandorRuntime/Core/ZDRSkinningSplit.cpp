@@ -136,13 +136,29 @@ static bool isForSkinning(const ZDRMeshSource* source, int64_t componentSize)
         && ZDRSizeOfBaseType(source->accessor->baseType) == componentSize;
 }
 
-static void doubleVertices(std::span<const uint32_t> vertices, ZDRMesh* mesh, ZDRSkin* skin)
+// Leaves exactly one value for each vertex: new ones come behind them. A colour that is not there
+// is white, everything else zero.
+static void fitToVertices(ZDRMeshSource* source, int64_t vertexCount)
+{
+    int64_t count = ZDRMeshSourceGetCount(source);
+    ZDRMeshSourceRemoveValuesInRange(source, vertexCount, count - vertexCount);
+    if (count >= vertexCount || !ZDRMeshSourcePrepareAppend(source, vertexCount - count)
+        || source->semantic != kZDRMeshSemanticColor)
+        return;
+    ZDRVertexWriter writer(source);
+    for (int64_t i = count; i < vertexCount; i++)
+        writer.set(i, ZDRVector4{1, 1, 1, 1});
+}
+
+void ZDRMeshAppendCopiesOfVertices(
+    ZDRMesh* mesh, int64_t vertexCount, std::span<const uint32_t> vertices)
 {
     auto sources = ZDRMeshCopyAllSources(mesh);
-    for (uint32_t vertex : vertices) {
-        for (HBObject* source : *sources)
-            ZDRMeshSourceAppendCopyOfElement(static_cast<ZDRMeshSource*>(source), vertex);
-        ZDRSkinAppendCopyOfVertex(skin, vertex);
+    for (HBObject* element : *sources) {
+        auto source = static_cast<ZDRMeshSource*>(element);
+        fitToVertices(source, vertexCount);
+        for (uint32_t vertex : vertices)
+            ZDRMeshSourceAppendCopyOfElement(source, vertex);
     }
 }
 
@@ -174,7 +190,8 @@ HBRef<HBArray> ZDRMeshElementCreateSplittedElementsForSkinning(
         return nullptr;
 
     std::vector<bool> isTaken = takenVertices(joints);
-    ZDRIndexReader reader(element, int64_t(isTaken.size()));
+    auto vertexCount = int64_t(isTaken.size());
+    ZDRIndexReader reader(element, vertexCount);
     auto type =
         reader.type() == kZDRMeshElementTriangleStrip ? kZDRMeshElementTriangles : reader.type();
     int perPrimitive = type == kZDRMeshElementTriangles ? 3 : type == kZDRMeshElementLines ? 2 : 1;
@@ -182,7 +199,10 @@ HBRef<HBArray> ZDRMeshElementCreateSplittedElementsForSkinning(
     auto split = ZDRSkinningSplitCreate(indexes, perPrimitive, influences, isTaken);
     if (!split)
         return nullptr;
-    doubleVertices(split->copies, mesh, skin);
+    if (!split->copies.empty())
+        ZDRMeshAppendCopiesOfVertices(mesh, vertexCount, split->copies);
+    for (uint32_t vertex : split->copies)
+        ZDRSkinAppendCopyOfVertex(skin, vertex);
     writeVertices(split->vertices, joints, weights);
 
     uint32_t indexLength =

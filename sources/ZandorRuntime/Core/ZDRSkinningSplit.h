@@ -5,6 +5,8 @@
 #include <span>
 #include <vector>
 
+struct ZDRMesh;
+
 // Which joints move a vertex, and how much: vertex v has the influences from starts[v] to
 // starts[v + 1].
 struct ZDRSkinInfluences {
@@ -36,3 +38,8 @@ struct ZDRSkinningSplit {
 // Nothing, after a warning, when a vertex has more than 4 influences.
 std::optional<ZDRSkinningSplit> ZDRSkinningSplitCreate(std::span<const uint32_t> indexes,
     int indexesPerPrimitive, const ZDRSkinInfluences& influences, std::vector<bool>& isTaken);
+
+// Doubles some of the first `vertexCount` vertices, behind those, in all sources. They must be
+// mutable.
+void ZDRMeshAppendCopiesOfVertices(
+    ZDRMesh* mesh, int64_t vertexCount, std::span<const uint32_t> vertices);

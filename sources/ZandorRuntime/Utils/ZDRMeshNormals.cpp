@@ -139,8 +139,9 @@ static void addDirections(
     }
 }
 
-static ZDRVector3 anyPerpendicular(const ZDRVector3& normal)
+static ZDRVector3 anyPerpendicular(ZDRVector3 normal)
 {
+    ZDRVector3Normalize(&normal);
     ZDRVector3 axis = std::abs(normal.x) < 0.5 ? ZDRVector3{1, 0, 0} : ZDRVector3{0, 1, 0};
     return axis - normal * ZDRVector3Dot(normal, axis);
 }

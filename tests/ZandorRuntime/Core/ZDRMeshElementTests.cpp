@@ -136,6 +136,23 @@ TEST(ZDRSkinningSplit, DoublesVerticesThatPartsShare)
     EXPECT_EQ(split->vertices.back().weights[3], 0.25f);
 }
 
+// Copies stand behind the four vertices, whatever number of values a source has.
+TEST(ZDRSkinningSplit, DoublesVerticesInAllSources)
+{
+    auto mesh = makeMesh({makeSource(kZDRMeshSemanticVertex, 1, {0, 1, 2, 3}),
+                             makeSource(kZDRMeshSemanticColor, 1, {0.5f, 0.25f}),
+                             makeSource(kZDRMeshSemanticTexcoord, 1, {4, 5, 6, 7, 8})},
+        {});
+    ZDRMeshMakeSourcesMutable(mesh);
+    ZDRMeshAppendCopiesOfVertices(mesh, 4, Indexes{3, 0});
+    auto numbers = [&](ZDRMeshSourceSemantic semantic) {
+        return numbersOf(ZDRMeshGetSourceWithSemanticAtIndex(mesh, semantic, 0));
+    };
+    EXPECT_EQ(numbers(kZDRMeshSemanticVertex), (Numbers{0, 1, 2, 3, 3, 0}));
+    EXPECT_EQ(numbers(kZDRMeshSemanticColor), (Numbers{0.5, 0.25, 1, 1, 1, 0.5}));
+    EXPECT_EQ(numbers(kZDRMeshSemanticTexcoord), (Numbers{4, 5, 6, 7, 7, 4}));
+}
+
 TEST(ZDRSkinningSplit, FailsWhereHardwareCannotFollow)
 {
     WarningLines log;

@@ -87,6 +87,8 @@ TEST(ZDRMeshSource, RemovesValuesFromTheMiddleAndTheEnd)
     ZDRMeshSourceRemoveValuesInRange(source, 4, 2); // reaches past the end
     ZDRMeshSourceAppendCopyOfElement(source, 2);
     EXPECT_EQ(numbersOf(source), (Numbers{0, 1, 5, 6, 7, 5}));
+    ZDRMeshSourcePrepareAppend(source, 2); // one where values were, one behind
+    EXPECT_EQ(numbersOf(source), (Numbers{0, 1, 5, 6, 7, 5, 0, 0}));
 }
 
 struct CheaperCase {

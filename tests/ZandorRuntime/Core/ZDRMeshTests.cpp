@@ -107,3 +107,16 @@ TEST(ZDRMesh, MakesOneNormalForEachTriangle)
     EXPECT_EQ(ZDRMeshGetElementPrimitiveNormalsAtIndex(mesh, 0), made);
     EXPECT_FALSE(ZDRMeshGetElementPrimitiveNormalsAtIndex(mesh, 1));
 }
+
+// It is in many meshes at once.
+TEST(ZDRMesh, LeavesTheEmptyElementAsItIs)
+{
+    ZDRMeshElement* empty = ZDRMeshElementGetEmptyElement();
+    auto mesh = makeQuad();
+    ZDRMeshInsertElementAtIndex(mesh, empty, 0);
+    EXPECT_FALSE(ZDRMeshGetElementPrimitiveNormalsAtIndex(mesh, 0));
+    ZDRMeshSetElementType(mesh, kZDRMeshElementLines);
+    EXPECT_EQ(empty->type, kZDRMeshElementTriangles);
+    EXPECT_FALSE(empty->indexes);
+    EXPECT_EQ(ZDRMeshGetElementAtIndex(mesh, 1)->type, kZDRMeshElementLines);
+}

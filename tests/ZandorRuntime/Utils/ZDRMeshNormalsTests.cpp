@@ -54,20 +54,21 @@ TEST(ZDRMeshTangents, FollowTheTexture)
     EXPECT_FALSE(ZDRMeshCreateTextureTangentsIfNeeded(mesh));
 }
 
-// The first triangle has no area in the texture; vertex 0 belongs to it alone.
+// The first triangle has no area in the texture; vertex 0 belongs to it alone, and its normal is no
+// unit vector.
 TEST(ZDRMeshTangents, AreDefinedWhereTheTextureSaysNothing)
 {
     auto mesh =
         makeMesh({makeSource(kZDRMeshSemanticVertex, 3, {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0}),
-                     makeSource(kZDRMeshSemanticNormal, 3, {1, 0, 0, 0, 0, 1, 0, 0, 1, 0, 0, 1}),
+                     makeSource(kZDRMeshSemanticNormal, 3, {2, 1, 0, 0, 0, 1, 0, 0, 1, 0, 0, 1}),
                      makeSource(kZDRMeshSemanticTexcoord, 2, {1, 1, 1, 0, 1, 1, 0, 1})},
             {makeElement(kZDRMeshElementTriangles, {0, 1, 2, 1, 2, 3})});
     ASSERT_TRUE(ZDRMeshCreateTextureTangentsIfNeeded(mesh));
     ZDRVertexReader tangents(
         ZDRMeshGetSourceWithSemanticAtIndex(mesh, kZDRMeshSemanticTexTangent, 0));
     auto [x, y, z, w] = tangents.vector4(0);
-    EXPECT_NEAR(x, 0, 1e-6);
-    EXPECT_NEAR(y * y + z * z, 1, 1e-6);
+    EXPECT_NEAR(2 * x + y, 0, 1e-6);
+    EXPECT_NEAR(x * x + y * y + z * z, 1, 1e-6);
     EXPECT_TRUE(isNear(tangents.vector4(1), ZDRVector4{1, 0, 0, 1}, 1e-6));
 }
 
