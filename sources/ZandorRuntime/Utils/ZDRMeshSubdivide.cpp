@@ -8,11 +8,12 @@
 
 #include <cmath>
 
-// The element itself, or a copy whose indices can name the last new vertex.
+// The element itself, or a copy whose indices can name the last new vertex. What is no list of
+// triangles stays as it is, for the editor to refuse.
 static HBRef<ZDRMeshElement> widen(ZDRMeshElement* element, int64_t vertexCount)
 {
     uint32_t width = ZDRBytesPerIndexForVertexCount(vertexCount);
-    if (element->bytesPerIndex >= width
+    if (element->type != kZDRMeshElementTriangles || element->bytesPerIndex >= width
         || (element->bytesPerIndex == 1 && vertexCount <= UINT8_MAX + 1))
         return element;
     ZDRIndexReader reader(element, INT64_MAX);
@@ -111,7 +112,7 @@ static void subdivideFace(ZDRMeshElementEditor* editor, int64_t face, const ZDRE
 HBRef<ZDRMeshElement> ZDRMeshSubdivide(ZDRMesh*, int64_t, ZDRMeshElement* element,
     ZDRMeshSource* vertices, ZDRMeshSource* normals, ZDRMeshSource* coordinates, bool smooth)
 {
-    if (element->type != kZDRMeshElementTriangles)
+    if (element->type == kZDRMeshElementLines)
         return nullptr;
     int64_t count = ZDRVertexReader(vertices).count();
     for (const ZDRMeshSource* source : {vertices, normals, coordinates}) {

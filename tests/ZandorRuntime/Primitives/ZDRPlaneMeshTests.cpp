@@ -34,6 +34,16 @@ TEST(ZDRPlaneMesh, IsTwoTrianglesWithoutSegmentsAndCorners)
     EXPECT_EQ(numbersOf(coordinates), (Numbers{0, 1, 1, 1, 0, 0, 1, 0}));
 }
 
+// As the engine wants it for pictures whose first row is the lowest.
+TEST(ZDRPlaneMesh, IsTurnedOverByANegativeHeight)
+{
+    auto mesh = ZDRMeshCreatePlane(kZDRMeshElementTriangles, 1, 1, 0, 2, -2, 0);
+    EXPECT_EQ(
+        numbersOf(ZDRMeshGetVertices(mesh)), (Numbers{-1, 1, 0, 1, 1, 0, -1, -1, 0, 1, -1, 0}));
+    auto coordinates = ZDRMeshGetSourceWithSemanticAtIndex(mesh, kZDRMeshSemanticTexcoord, 0);
+    EXPECT_EQ(numbersOf(coordinates), (Numbers{0, 1, 1, 1, 0, 0, 1, 0}));
+}
+
 struct PlaneCase {
     const char* name;
     int64_t columns, rows, cornerSegments;

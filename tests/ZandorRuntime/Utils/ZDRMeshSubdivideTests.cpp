@@ -107,12 +107,15 @@ TEST(ZDRMeshSubdivide, WidensTheIndices)
     EXPECT_EQ(*std::max_element(indexes.begin(), indexes.end()), 596u);
 }
 
+// Lines have nothing to subdivide. Other types are taken for a mistake.
 TEST(ZDRMeshSubdivide, LeavesTheSourcesAloneWhenItCannot)
 {
-    for (auto type : {kZDRMeshElementLines, kZDRMeshElementTriangleStrip}) {
+    LogLines log;
+    for (auto type : {kZDRMeshElementLines, kZDRMeshElementTriangleStrip, kZDRMeshElementPoints}) {
         auto mesh = makeQuad();
-        ZDRMeshReplaceElementAtIndex(mesh, makeElement(type, {0, 1, 2, 3}).get(), 0);
+        ZDRMeshReplaceElementAtIndex(mesh, makeElement(type, {0, 1, 2, 3}, 1).get(), 0);
         EXPECT_FALSE(subdivide(mesh, false));
         EXPECT_EQ(ZDRMeshSourceGetCount(ZDRMeshGetVertices(mesh)), 4);
+        EXPECT_EQ(log.take().size(), type == kZDRMeshElementLines ? 0u : 1u);
     }
 }
