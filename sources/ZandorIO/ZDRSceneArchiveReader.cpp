@@ -13,6 +13,8 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Utils/ZDRUtils.h"
 
+#include <unordered_set>
+
 HBString* const kZDRIOSerializationFormatVersion = "0.12"_hb;
 HBString* const kZDRIOSerializationFormatReaderMinRequiredVersion = "0.11"_hb;
 HBString* const kZDRIOSerializationFormatMinSupportedVersion = "0.10"_hb;
@@ -166,12 +168,25 @@ void Reader::readProperties(ZDRScene* scene, const HBDictionary* body)
         source, kZDRIOSceneSourceAssetContributors, body->get("contributors"_hb));
 }
 
+// Those that play as a part of another group. The library has them as entries of their own, too.
+static std::unordered_set<const HBObject*> findInnerGroups(const HBArray* groups)
+{
+    std::unordered_set<const HBObject*> innerGroups;
+    for (HBObject* entry : *groups) {
+        auto group = static_cast<ZDRAnimationGroup*>(entry);
+        if (!ZDRAnimationGroupIsAnimationClip(group))
+            innerGroups.insert(group->subGroups->begin(), group->subGroups->end());
+    }
+    return innerGroups;
+}
+
 void Reader::addAnimations(ZDRScene* scene)
 {
     auto groups = ZDRLibraryCopyEntriesWithKind(library, ZDRAnimationGroupGetTypeID());
+    auto innerGroups = findInnerGroups(groups);
     for (int64_t i = 0; i < groups->count(); i++) {
         auto group = static_cast<ZDRAnimationGroup*>(groups->at(i));
-        if (ZDRAnimationGroupIsAnimationClip(group))
+        if (ZDRAnimationGroupIsAnimationClip(group) || innerGroups.contains(group))
             continue;
         if (!ZDRAnimationGetName(group))
             ZDRAnimationSetName(group, HBStringCreateWithFormat("unnamed animation #%d", i).get());

@@ -16,6 +16,7 @@
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 #include "ZandorRuntime/Utils/ZDRUtils.h"
 
 #include <algorithm>
@@ -170,6 +171,7 @@ static HBRef<HBMutableDictionary> createWorkingOptions(
 bool ZDRIOWriteSceneToURL(HBURL* url, ZDRScene* scene, HBDictionary* options, HBObject* delegate,
     const ZDRSceneExportProgressBlock& block)
 {
+    ZDRModelValueScope modelValues(ZDRSceneGetModelValueStorage(scene));
     auto library = ZDRLibraryCreate();
     ZDRLibraryFillWithContentOfScene(library, scene, options);
     if (auto input = options ? options->get<ZDRLibrary>(kZDRIOSerializationLibrary) : nullptr)

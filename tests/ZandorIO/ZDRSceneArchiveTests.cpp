@@ -4,6 +4,7 @@
 #include "Host/Base/HBPropertyList.h"
 #include "LogLines.h"
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
+#include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
@@ -187,6 +188,47 @@ TEST(ZDRSceneArchive, KeepsAnimationsOnTheirNodes)
     ASSERT_TRUE(loaded);
     EXPECT_NEAR(xAt(loaded, "b", 0.25), 5, 1e-6);
     EXPECT_EQ(findNode(loaded, "root")->transforms->matrix.m[12], 0);
+}
+
+TEST(ZDRSceneArchive, SavesWhatTheApplicationHasSetWhileItIsAnimated)
+{
+    TemporaryFolder folder;
+    auto scene = makeScene();
+    ZDRNode* node = findNode(scene, "b");
+    double x = node->transforms->matrix.m[12];
+    animate(node);
+    EXPECT_NEAR(xAt(scene, "b", 0.25), 5, 1e-6);
+    ASSERT_TRUE(save(scene, folder / "animated.zdr"));
+    EXPECT_NEAR(node->transforms->matrix.m[12], 5, 1e-6);
+    auto loaded = loadFile(folder / "animated.zdr").scene;
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(findNode(loaded, "b")->transforms->matrix.m[12], x);
+}
+
+// The library knows a group inside another one as an entry of its own, too.
+TEST(ZDRSceneArchive, PlaysAGroupInsideAnotherOnce)
+{
+    TemporaryFolder folder;
+    auto scene = makeScene();
+    ZDRNode* node = findNode(scene, "b");
+    animate(node);
+    auto channel = ZDREntityGetAnimations(node)->get<ZDRAnimationChannel>("move"_hb);
+    ZDRAnimationSetAdditive(ZDRAnimationChannelGetAnimation(channel), true);
+    auto inner = ZDRAnimationGroupCreate(), outer = ZDRAnimationGroupCreate();
+    for (ZDRAnimation* group : {inner.get(), outer.get()}) {
+        ZDRAnimationSetDuration(group, 1);
+        ZDRAnimationSetIsSceneTimeBased(group, true);
+    }
+    ZDRAnimationGroupAppendAnimationChannel(inner, channel);
+    ZDRAnimationGroupAppendSubGroup(outer, inner);
+    ZDREntityAddAnimationForKey(node, outer, nullptr, "move"_hb);
+    double x = xAt(scene, "b", 0.25);
+    for (const char* name : {"first.zdr", "second.zdr"}) {
+        ASSERT_TRUE(save(scene, folder / name));
+        scene = loadFile(folder / name).scene;
+        ASSERT_TRUE(scene);
+        EXPECT_NEAR(xAt(scene, "b", 0.25), x, 1e-6);
+    }
 }
 
 // Nodes without an ID are named when they are read. A node that comes later must not take such a

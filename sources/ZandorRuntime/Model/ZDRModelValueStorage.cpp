@@ -271,3 +271,28 @@ void ZDRModelValueStorageUpdatePresentationValueWithValue(
     item->timestamp = storage->frame;
     write(item, bytes, length);
 }
+
+static void write(const ZDRModelTarget* target, const ZDRValue* value)
+{
+    ZDRSetValue(
+        target->target, target->targetAddress, ZDRValueGetBytes(value), ZDRValueGetLength(value));
+}
+
+ZDRModelValueScope::ZDRModelValueScope(const ZDRModelValueStorage* storage)
+{
+    // All are read before the first one is written, since some change with each other.
+    for (auto [address, item] : storage->items) {
+        auto value = ZDRValueCreateCopy(item->modelValue);
+        ZDRGetValue(
+            item->target->target, address, ZDRValueGetBytes(value), ZDRValueGetLength(value));
+        shown.push_back({item->target, value});
+    }
+    for (auto [address, item] : storage->items)
+        write(item->target, item->modelValue);
+}
+
+ZDRModelValueScope::~ZDRModelValueScope()
+{
+    for (const Shown& each : shown)
+        write(each.target, each.value);
+}

@@ -66,3 +66,20 @@ void ZDRModelValueStorageUpdatePresentationValueInNeeded(
 // Frame 0 makes the next write "if needed" restore this item.
 void ZDRModelValueStorageSetTimestamp(
     ZDRModelValueStorage* storage, ZDRModelValueStorageItem* item, uint64_t frame);
+
+// While it lives the objects hold the model values, for those who want the scene as the application
+// has set it up: a file must not keep a pose in between. Afterwards they show what they did before.
+class ZDRModelValueScope {
+public:
+    explicit ZDRModelValueScope(const ZDRModelValueStorage* storage);
+    ~ZDRModelValueScope();
+    ZDRModelValueScope(const ZDRModelValueScope&) = delete;
+    ZDRModelValueScope& operator=(const ZDRModelValueScope&) = delete;
+
+private:
+    struct Shown {
+        HBRef<ZDRModelTarget> target;
+        HBRef<ZDRValue> value;
+    };
+    std::vector<Shown> shown;
+};
