@@ -150,14 +150,20 @@ void ZDRAnimationChannelSetSID(ZDRAnimationChannel* channel, HBString* sid)
 
 // Targets
 
-// The channel itself and, when it plays a group, that group's own channels.
+template <class Block> static void applyToChannels(const ZDRAnimationGroup* group, Block&& block)
+{
+    for (HBObject* member : *group->channels)
+        block(static_cast<ZDRAnimationChannel*>(member));
+    for (HBObject* subGroup : *group->subGroups)
+        applyToChannels(static_cast<ZDRAnimationGroup*>(subGroup), block);
+}
+
+// The channel itself and, when it plays a group, all channels in there.
 template <class Block> static void applyToMembers(ZDRAnimationChannel* channel, Block&& block)
 {
     block(channel);
-    if (auto group = HBCast<ZDRAnimationGroup>(channel->animation)) {
-        for (HBObject* member : *group->channels)
-            block(static_cast<ZDRAnimationChannel*>(member));
-    }
+    if (auto group = HBCast<ZDRAnimationGroup>(channel->animation))
+        applyToChannels(group, block);
 }
 
 static void computeTarget(ZDRAnimationChannel* channel, HBObject* root)

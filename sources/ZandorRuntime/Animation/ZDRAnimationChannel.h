@@ -39,7 +39,8 @@ void ZDRAnimationChannelSetSID(ZDRAnimationChannel* channel, HBString* sid);
 // Finds the target from its own root or the given one, also for the channels of a group. A path
 // that leads nowhere leaves the channel without a target.
 void ZDRAnimationChannelComputeTargetsIfNeeded(ZDRAnimationChannel* channel, HBObject* root);
-// Drops the targets, so that the paths start at whatever it is added to next.
+// Drops the targets, which keep their objects, so that the paths start at whatever the channel is
+// added to next.
 void ZDRAnimationChannelMakeRelative(ZDRAnimationChannel* channel);
 
 // For animations of a document, whose paths begin with "/" and the ID of an entry. Null when the

@@ -465,6 +465,23 @@ TEST_F(AnimationManager, AddsALoadedGroupToWhatItsTargetsHaveInCommon)
     EXPECT_EQ(addAndFindOwner(createGroup({"translation.x"}).get()), node.get());
 }
 
+TEST_F(AnimationManager, DoesNotKeepWhatALoadedGroupAnimates)
+{
+    auto child = ZDRNodeCreate();
+    ZDREntitySetID(child, "child"_hb);
+    ZDRNodeAddChildNode(node, child);
+    auto group = createGroup({"/child.alpha"});
+    ZDRAnimationGroupAppendSubGroup(group, createGroup({"/child.alpha"}).get());
+    ZDRAnimationManagerAddAnimationGroupToSceneForKey(manager, group, scene, nullptr, kFirst);
+    HBWeak<ZDRNode> weak;
+    weak = child;
+    child = node = nullptr;
+    group = nullptr;
+    manager = nullptr;
+    scene = nullptr;
+    EXPECT_EQ(weak.get(), nullptr);
+}
+
 TEST_F(AnimationManager, ArchivesAnimationsWithTheWayToTheirNodes)
 {
     auto copy = ZDRNodeCreate(), other = ZDRNodeCreate();
