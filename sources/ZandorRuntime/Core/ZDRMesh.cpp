@@ -418,14 +418,10 @@ void ZDRMeshSetElementType(ZDRMesh* mesh, ZDRMeshElementType type)
         showTrianglesAs(static_cast<ZDRMeshElement*>(element), type);
 }
 
-static void updateBox(ZDRMeshElement* element, const ZDRVertexReader& positions)
+static ZDRMesh::Box computeBox(const ZDRMeshElement* element, const ZDRVertexReader& positions)
 {
-    if (isSharedByAll(element))
-        return;
-    if (!element->indexes) {
-        element->boxMinimum = element->boxMaximum = {};
-        return;
-    }
+    if (!element->indexes)
+        return {};
     ZDRVector3 minimum{FLT_MAX, FLT_MAX, FLT_MAX}, maximum = -minimum;
     ZDRIndexReader indexes(element, positions.count());
     for (int64_t i = 0; i < indexes.indexCount(); i++) {
@@ -436,8 +432,7 @@ static void updateBox(ZDRMeshElement* element, const ZDRVertexReader& positions)
         minimum = {std::min(minimum.x, x), std::min(minimum.y, y), std::min(minimum.z, z)};
         maximum = {std::max(maximum.x, x), std::max(maximum.y, y), std::max(maximum.z, z)};
     }
-    element->boxMinimum = minimum;
-    element->boxMaximum = maximum;
+    return {minimum, maximum};
 }
 
 void ZDRMeshUpdateElementsBBoxIfNeeded(ZDRMesh* mesh)
@@ -445,8 +440,16 @@ void ZDRMeshUpdateElementsBBoxIfNeeded(ZDRMesh* mesh)
     if (mesh->flags & kZDRMeshElementBoxesValid)
         return;
     ZDRVertexReader positions(ZDRMeshGetVertices(mesh));
-    for (HBObject* element : *mesh->elements)
-        updateBox(static_cast<ZDRMeshElement*>(element), positions);
+    mesh->elementBoxes.clear();
+    for (HBObject* object : *mesh->elements) {
+        auto element = static_cast<ZDRMeshElement*>(object);
+        ZDRMesh::Box box = computeBox(element, positions);
+        mesh->elementBoxes.push_back(box);
+        if (isSharedByAll(element))
+            continue;
+        element->boxMinimum = box.minimum;
+        element->boxMaximum = box.maximum;
+    }
     mesh->flags |= kZDRMeshElementBoxesValid;
 }
 
@@ -454,9 +457,10 @@ void ZDRMeshGetElementBBoxAtIndex(
     ZDRMesh* mesh, int64_t index, ZDRVector3* minimum, ZDRVector3* maximum)
 {
     ZDRMeshUpdateElementsBBoxIfNeeded(mesh);
-    const ZDRMeshElement* element = ZDRMeshGetElementAtIndex(mesh, index);
-    *minimum = element ? element->boxMinimum : ZDRVector3();
-    *maximum = element ? element->boxMaximum : ZDRVector3();
+    bool isThere = uint64_t(index) < mesh->elementBoxes.size();
+    ZDRMesh::Box box = isThere ? mesh->elementBoxes[size_t(index)] : ZDRMesh::Box();
+    *minimum = box.minimum;
+    *maximum = box.maximum;
 }
 
 // The mean of the normals at three neighbouring indices for each primitive: the corners of a

@@ -21,6 +21,7 @@ struct ZDRMesh : ZDREntity {
     std::unique_ptr<ZDRSphere> boundingSphere;            // both kept until positions change
     std::unique_ptr<Box> boundingBox;
     HBRef<HBMutableArray> elements = HBMutableArrayCreate();
+    std::vector<Box> elementBoxes;          // meshes with other positions may share the elements
     ZDRMeshSource* primarySource = nullptr; // one that owns its data, if known; not retained
     std::unique_ptr<ZDRMeshEdgeAntialiasingSettings> edgeAntialiasingSettings;
     ZDRMeshEdgeAntialiasingCache* edgeAntialiasingCache = nullptr; // the engine's

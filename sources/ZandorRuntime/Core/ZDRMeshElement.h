@@ -31,7 +31,7 @@ struct ZDRMeshElement : ZDREntity {
     uint32_t bytesPerIndex = 0; // 1, 2 or 4
     bool doubleSided = false;
     HBRef<ZDRMeshSource> primitiveNormals; // made by the mesh on demand
-    ZDRVector3 boxMinimum, boxMaximum;     // kept by the mesh
+    ZDRVector3 boxMinimum, boxMaximum;     // in the mesh that was last asked for it
 };
 
 HBRef<ZDRMeshElement> ZDRMeshElementCreate();    // triangles, none yet

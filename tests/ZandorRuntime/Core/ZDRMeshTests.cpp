@@ -41,6 +41,18 @@ TEST(ZDRMesh, KeepsItsBoxUntilPositionsAreSet)
     EXPECT_EQ(minimum, (ZDRVector3{0, 0, 5}));
 }
 
+TEST(ZDRMesh, KnowsTheBoxesOfElementsThatItShares)
+{
+    auto mesh = makeQuad();
+    auto flat = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, std::vector<float>(12))},
+        {ZDRMeshGetElementAtIndex(mesh, 0)});
+    for (double size : {1, 0, 1}) {
+        ZDRVector3 minimum, maximum;
+        ZDRMeshGetElementBBoxAtIndex(size ? mesh : flat, 0, &minimum, &maximum);
+        EXPECT_EQ(maximum, (ZDRVector3{size, size, 0}));
+    }
+}
+
 TEST(ZDRMesh, HasNoBoxWithoutPositionData)
 {
     ZDRVector3 minimum, maximum{1, 1, 1};
