@@ -6,7 +6,32 @@
 
 #include <bit>
 
+// What is shared is written at each of its places, so a few arrays that hold each other many times
+// could fill any memory. So many bytes may be written again; a value counts with what writing it
+// takes.
+static constexpr double kMaximumWrittenAgain = 1 << 30;
+static constexpr double kBytesForValue = 64;
+
 namespace {
+
+// Finds out whether a list can be written and read again, looking into each array once.
+class Inspector {
+public:
+    const char* findFailure(const HBObject* list);
+
+private:
+    struct Extent {
+        double bytes = kBytesForValue; // more than 64 bits could count
+        uint32_t height = 0;           // levels of arrays and dictionaries
+    };
+
+    Extent measure(const HBObject* object, uint32_t depth);
+    void addElements(const HBObject* object, uint32_t depth, Extent& extent);
+
+    HBTable<const HBObject*, Extent> extents; // of what is written at each of its places
+    double bytes = 0;                         // if each were written once
+    const char* failure = nullptr;
+};
 
 class Writer {
 public:
@@ -20,10 +45,10 @@ public:
 private:
     void fail(const char* reason) { failure = failure ? failure : reason; }
 
-    uint32_t add(const HBObject* object, uint32_t depth);
+    uint32_t add(const HBObject* object);
     uint32_t* placeOf(const HBObject* object);
-    void addElements(const HBArray* array, uint32_t depth);
-    void addEntries(const HBDictionary* dictionary, uint32_t depth);
+    void addElements(const HBArray* array);
+    void addEntries(const HBDictionary* dictionary);
 
     uint64_t position() const { return given + bytes.size(); }
     void flush();
@@ -54,6 +79,58 @@ private:
 
 } // namespace
 
+const char* Inspector::findFailure(const HBObject* list)
+{
+    double unfolded = measure(list, 0).bytes;
+    if (!failure && unfolded - bytes > kMaximumWrittenAgain)
+        failure = "it unfolds to too many values";
+    return failure;
+}
+
+Inspector::Extent Inspector::measure(const HBObject* object, uint32_t depth)
+{
+    Extent extent;
+    auto data = HBCast<HBData>(object);
+    bool hasElements = !data && (HBCast<HBArray>(object) || HBCast<HBDictionary>(object));
+    if (!data && !hasElements) {
+        bytes += extent.bytes;
+        return extent;
+    }
+    if (const Extent* known = extents.find(object)) {
+        extent = *known;
+    } else {
+        extent.bytes += data ? double(data->length()) : 0;
+        bytes += extent.bytes;
+        extent.height = hasElements;
+        if (hasElements && depth < kHBPropertyListMaximumDepth) // an array may be inside itself
+            addElements(object, depth + 1, extent);
+        extents.set(object, extent);
+    }
+    if (depth + extent.height > kHBPropertyListMaximumDepth)
+        failure = kHBPropertyListTooDeep;
+    return extent;
+}
+
+void Inspector::addElements(const HBObject* object, uint32_t depth, Extent& extent)
+{
+    auto add = [&](const HBObject* element) {
+        if (failure)
+            return;
+        Extent inner = measure(element, depth);
+        extent.bytes += inner.bytes;
+        extent.height = std::max(extent.height, inner.height + 1);
+    };
+    if (auto array = HBCast<HBArray>(object)) {
+        for (const HBObject* element : *array)
+            add(element);
+    } else {
+        for (auto [key, value] : *HBCast<HBDictionary>(object)) {
+            add(key);
+            add(value);
+        }
+    }
+}
+
 static size_t sizeOfInteger(uint64_t value)
 {
     return value <= UINT8_MAX ? 1 : value <= UINT16_MAX ? 2 : value <= UINT32_MAX ? 4 : 8;
@@ -61,7 +138,9 @@ static size_t sizeOfInteger(uint64_t value)
 
 void Writer::write(const HBObject* list)
 {
-    add(list, 0);
+    failure = Inspector().findFailure(list);
+    if (!failure)
+        add(list);
     if (failure)
         return;
     bytes = kHBPropertyListMagic;
@@ -109,12 +188,8 @@ void Writer::putBytes(const void* piece, size_t length)
 }
 
 // Gives the object and what is inside their numbers, depth first.
-uint32_t Writer::add(const HBObject* object, uint32_t depth)
+uint32_t Writer::add(const HBObject* object)
 {
-    auto array = HBCast<HBArray>(object);
-    auto dictionary = HBCast<HBDictionary>(object);
-    if ((array || dictionary) && depth == kHBPropertyListMaximumDepth)
-        fail(kHBPropertyListTooDeep);
     if (objects.size() == UINT32_MAX)
         fail("it holds too many values");
     uint32_t* place = placeOf(object);
@@ -125,10 +200,10 @@ uint32_t Writer::add(const HBObject* object, uint32_t depth)
     objects.push_back(object);
     if (place)
         *place = number + 1;
-    if (array)
-        addElements(array, depth + 1);
-    if (dictionary)
-        addEntries(dictionary, depth + 1);
+    if (auto array = HBCast<HBArray>(object))
+        addElements(array);
+    else if (auto dictionary = HBCast<HBDictionary>(object))
+        addEntries(dictionary);
     return number;
 }
 
@@ -150,17 +225,17 @@ uint32_t* Writer::placeOf(const HBObject* object)
     return nullptr;
 }
 
-void Writer::addElements(const HBArray* array, uint32_t depth)
+void Writer::addElements(const HBArray* array)
 {
     size_t at = references.size();
     references.resize(at + size_t(array->count()));
     for (const HBObject* element : *array) {
-        uint32_t number = add(element, depth);
+        uint32_t number = add(element);
         references[at++] = number;
     }
 }
 
-void Writer::addEntries(const HBDictionary* dictionary, uint32_t depth)
+void Writer::addEntries(const HBDictionary* dictionary)
 {
     auto count = size_t(dictionary->count());
     size_t at = references.size();
@@ -168,11 +243,11 @@ void Writer::addEntries(const HBDictionary* dictionary, uint32_t depth)
     for (auto [key, value] : *dictionary) {
         if (!HBCast<HBString>(key))
             fail(kHBPropertyListKeyIsNoText);
-        uint32_t number = add(key, depth);
+        uint32_t number = add(key);
         references[at++] = number;
     }
     for (auto [key, value] : *dictionary) {
-        uint32_t number = add(value, depth);
+        uint32_t number = add(value);
         references[at++] = number;
     }
 }

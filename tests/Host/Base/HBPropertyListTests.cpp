@@ -263,6 +263,31 @@ TEST(HBPropertyList, RefusesToWriteWhatCouldNotBeRead)
     EXPECT_EQ(write(nullptr), "");
 }
 
+// `levels` arrays inside each other, each holding the next one so many times.
+static HBRef<HBObject> nest(int levels, size_t references, HBRef<HBObject> innermost = kHBTrue)
+{
+    while (levels--)
+        innermost = HBArrayCreateWithVector(std::vector(references, innermost));
+    return innermost;
+}
+
+TEST(HBPropertyList, WritesWhatIsSharedAsLongAsItFits)
+{
+    EXPECT_NE(write(nest(2500, 1)), "");
+    EXPECT_EQ(write(nest(2501, 1)), "");
+    EXPECT_EQ(write(nest(12, 10)), "");
+    EXPECT_EQ(write(nest(2500, 2)), "");
+    EXPECT_EQ(write(nest(1, 10000, HBMutableDataCreate(1 << 20))), "");
+
+    auto shared = nest(2, 300);
+    auto again = read(write(shared));
+    EXPECT_TRUE(HBEqual(again, shared));
+
+    // Met near the top first, and then again at the end of a long chain.
+    auto chain = nest(1500, 1), longer = nest(1000, 1, chain);
+    EXPECT_EQ(write(HBArrayCreate({chain, longer})), "");
+}
+
 // A list of arrays that refer to each other: `references[i]` is what array i holds.
 // Offsets and references take `size` bytes.
 static std::string arrays(const std::vector<std::vector<int>>& references, int size = 2)
