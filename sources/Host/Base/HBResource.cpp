@@ -12,10 +12,10 @@ static HBRef<HBURL> copyURLInFolder(
     const std::filesystem::path& folder, std::string_view name, std::string_view extension)
 {
     std::filesystem::path file(name);
-    if (file.is_absolute() || std::find(file.begin(), file.end(), "..") != file.end())
-        return nullptr;
     if (!extension.empty())
         file += "." + std::string(extension);
+    if (file.is_absolute() || std::find(file.begin(), file.end(), "..") != file.end())
+        return nullptr;
     std::string path = folder / file;
     return HBFileExists(path) ? HBURLCreateWithFileSystemPath(path, HBFileIsFolder(path)) : nullptr;
 }

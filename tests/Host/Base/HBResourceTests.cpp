@@ -44,6 +44,7 @@ static void expectResourcesIn(const std::string& expected)
     EXPECT_EQ(url->copyFileSystemPath()->text(), expected + "/sub/a b.txt");
     EXPECT_FALSE(HBApplicationResourceCopyURL("missing", "txt"));
     EXPECT_FALSE(HBApplicationResourceCopyURL("sub/../sub/a b", "txt"));
+    EXPECT_FALSE(HBApplicationResourceCopyURL("sub/", "./sub/a b.txt"));
     EXPECT_FALSE(HBApplicationResourceCopyURL("/etc/passwd", ""));
 }
 
