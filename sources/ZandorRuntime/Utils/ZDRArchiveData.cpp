@@ -28,6 +28,8 @@ template <class Byte> struct Buffer {
     bool holds(int64_t valueCount, int64_t scalarCount, int64_t scalarSize) const
     {
         int64_t valueSize;
+        if (!valueCount)
+            return true;
         if (stride < 0 || scalarCount < 0
             || __builtin_mul_overflow(scalarCount, scalarSize, &valueSize) || valueSize > length)
             return false;

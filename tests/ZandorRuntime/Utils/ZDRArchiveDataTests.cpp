@@ -108,6 +108,11 @@ TEST(ZDRArchiveData, BuffersOfNumbersAreCheckedAgainstTheirData)
     EXPECT_TRUE(ZDRInitZDRFloatArrayWithSerializedData(data, 2, back));
     EXPECT_EQ(std::to_array(back), (std::array{1., -2., 5.}));
 
+    auto empty = ZDRCreateSerializedDataFromZDRFloatBuffer(nullptr, 0);
+    ASSERT_NE(empty, nullptr);
+    EXPECT_EQ(empty->length(), 0);
+    EXPECT_TRUE(ZDRInitZDRFloatArrayWithSerializedData(empty, 0, nullptr));
+
     const int16_t indices[] = {1, 258};
     auto host = HBDataCreate(indices, sizeof indices);
     auto little = ZDRCopyHostToLittleEndianRepresentationOfData(host, kHBNumberTypeShort, 2);
