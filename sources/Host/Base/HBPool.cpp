@@ -70,15 +70,19 @@ static void giveBack(HBPoolChunk* chunk, uint32_t word, uint64_t bits)
         listChunk(chunk);
 }
 
-static bool takeWord(HBPoolChunk* chunk, Reserve* reserve)
+// The free blocks of the first word that has any, or only the first block.
+static bool takeBlocks(HBPoolChunk* chunk, bool onlyOne, Reserve* reserve)
 {
     uint32_t start = chunk->firstFreeWord.load(std::memory_order_relaxed);
     for (uint32_t i = 0; i < chunk->wordCount; i++) {
         uint32_t word = start + i < chunk->wordCount ? start + i : start + i - chunk->wordCount;
-        if (!chunk->freeBits()[word])
+        uint64_t bits = chunk->freeBits()[word];
+        if (!bits)
             continue;
+        bits = onlyOne ? bits & -bits : bits;
+        chunk->freeBits()[word].fetch_and(~bits);
         chunk->firstFreeWord.store(word, std::memory_order_relaxed);
-        *reserve = {chunk, word, chunk->pool->blockSize, chunk->freeBits()[word].exchange(0)};
+        *reserve = {chunk, word, chunk->pool->blockSize, bits};
         return true;
     }
     return false;
@@ -89,18 +93,24 @@ namespace {
 // Gives back what a thread has not used when it ends.
 struct ReserveKeeper {
     bool isNeeded = false;
-    ~ReserveKeeper()
-    {
-        for (Reserve& reserve : reserves) {
-            if (reserve.bits)
-                giveBack(reserve.chunk, reserve.word, std::exchange(reserve.bits, 0));
-        }
-    }
+    ~ReserveKeeper();
 };
 
 thread_local ReserveKeeper keeper;
 
 } // namespace
+
+static thread_local constinit bool hasGivenBack = false;
+
+ReserveKeeper::~ReserveKeeper()
+{
+    hasGivenBack = true;
+    for (Reserve& reserve : reserves) {
+        Reserve last = std::exchange(reserve, {});
+        if (last.bits)
+            giveBack(last.chunk, last.word, last.bits);
+    }
+}
 
 static HBPoolChunk* createChunk(HBPool& pool, size_t alignment)
 {
@@ -134,21 +144,24 @@ static void checkBlockSize(HBPool& pool, uint32_t blockSize)
     std::abort();
 }
 
+// What other thread-local objects take while they end comes one by one and through the place that
+// no pool has: nobody would give a reserve back any more.
 static Reserve& refill(HBPool& pool, size_t size, size_t alignment)
 {
-    keeper.isNeeded = true;
+    if (!hasGivenBack)
+        keeper.isNeeded = true;
     std::lock_guard lock(pool.mutex);
     checkBlockSize(pool, uint32_t((size + alignment - 1) / alignment * alignment));
-    Reserve& reserve = reserves[pool.number];
+    Reserve& reserve = reserves[hasGivenBack ? 0 : pool.number.load()];
     for (;;) {
         if (!pool.available)
             listChunk(createChunk(pool, alignment));
         HBPoolChunk* chunk = pool.available;
-        if (takeWord(chunk, &reserve))
+        if (takeBlocks(chunk, hasGivenBack, &reserve))
             return reserve;
         pool.available = chunk->next;
         chunk->isListed = false;
-        if (takeWord(chunk, &reserve)) {
+        if (takeBlocks(chunk, hasGivenBack, &reserve)) {
             listChunk(chunk);
             return reserve;
         }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
 #include <thread>
 
 static constexpr size_t kSizes[] = {1, 16, 40, 128, 129, 5000};
@@ -80,5 +81,35 @@ TEST(HBPool, UsesTheSameMemoryAgain)
         addresses[1].end(), std::back_inserter(both));
 #ifndef __SANITIZE_ADDRESS__ // every block is one of malloc's there
     EXPECT_GT(both.size(), blocks.size() * 9 / 10);
+#endif
+}
+
+namespace {
+
+// Is there before the thread uses any pool, and so ends after all that pools keep for the thread.
+struct LastOfAThread {
+    Block block;
+    ~LastOfAThread()
+    {
+        HBFreeBlock(block.memory, block.size);
+        Block another = take(80, 1);
+        HBFreeBlock(another.memory, another.size);
+    }
+};
+
+} // namespace
+
+TEST(HBPool, TakesBackWhatEndingThreadsFreeLast)
+{
+    std::set<uint64_t*> addresses;
+    for (int i = 0; i < 1000; i++) {
+        std::thread([&] {
+            static thread_local LastOfAThread last;
+            last.block = take(80, 1);
+            addresses.insert(last.block.memory);
+        }).join();
+    }
+#ifndef __SANITIZE_ADDRESS__
+    EXPECT_LT(addresses.size(), 10u);
 #endif
 }
