@@ -82,6 +82,13 @@ struct HBString : HBObject {
     bool hasPrefix(std::string_view text) const { return this->text().starts_with(text); }
     bool hasSuffix(std::string_view text) const { return this->text().ends_with(text); }
     bool equals(std::string_view text) const { return this->text() == text; }
+    // Known hashes that differ tell it without a look at the texts.
+    bool equals(const HBString* other) const
+    {
+        size_t own = hash.load(std::memory_order_relaxed);
+        size_t others = other->hash.load(std::memory_order_relaxed);
+        return (own == others || !own || !others) && text() == other->text();
+    }
     bool equalsIgnoringCase(std::string_view text) const;
     int compare(const HBString* other) const; // by code point: -1, 0, 1
 

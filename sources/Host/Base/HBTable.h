@@ -52,7 +52,7 @@ struct HBObjectsByValue {
             return true;
         if (!isText(a) || !isText(b))
             return HBEqual(a, b);
-        return static_cast<const HBString*>(a)->text() == static_cast<const HBString*>(b)->text();
+        return static_cast<const HBString*>(a)->equals(static_cast<const HBString*>(b));
     }
 
     // A small table looks for the same object first, and for an equal one only where there can be
