@@ -40,18 +40,23 @@ struct Directory {
 
 } // namespace
 
-// At the end of the file, before a comment of any length.
+// At the end of the file, before a comment of any length. Numbers that do not fit into its record
+// stand in a 64-bit one, which a locator before the record points at.
 static std::optional<Directory> findDirectory(std::span<const uint8_t> bytes)
 {
     uint64_t size = bytes.size();
     auto readRecord64 = [&](uint64_t at) {
         return Directory{readAt<uint64_t>(bytes, at + 24), readAt<uint64_t>(bytes, at + 48)};
     };
+    std::optional<Directory> found;
     for (uint64_t back = 20; back <= std::min<uint64_t>(size, 65999); back++) {
         uint64_t at = size - back;
         uint32_t signature = readAt<uint32_t>(bytes, at);
-        if (signature == kZDRIOHKZipEndRecord)
-            return Directory{readAt<uint16_t>(bytes, at + 8), readAt<uint32_t>(bytes, at + 16)};
+        if (signature == kZDRIOHKZipEndRecord && !found) {
+            found = Directory{readAt<uint16_t>(bytes, at + 8), readAt<uint32_t>(bytes, at + 16)};
+            if (found->entryCount != UINT16_MAX && found->offset != UINT32_MAX)
+                break;
+        }
         if (signature == kZDRIOHKZipEndRecord64 && back >= 56)
             return readRecord64(at);
         uint64_t record =
@@ -60,7 +65,7 @@ static std::optional<Directory> findDirectory(std::span<const uint8_t> bytes)
             && readAt<uint32_t>(bytes, record) == kZDRIOHKZipEndRecord64)
             return readRecord64(record);
     }
-    return std::nullopt;
+    return found;
 }
 
 // Sizes that do not fit in 32 bits stand in a block of the extra field.

@@ -37,27 +37,42 @@ constinit HBClass kZDRLibrarySubStorageContextClass{
     .create = HBCreateInstance<ZDRLibrarySubStorage>,
 };
 
-// The names that archives have for the kinds, those of geometries and meshes crossed. Lower orders
-// are read first; 0 is not read.
+constexpr HBString* const kZDRGeometryTypeKey = "mesh"_hb;
+constexpr HBString* const kZDRMeshTypeKey = "geometry"_hb;
+constexpr HBString* const kZDRAnimationGroupTypeKey = "animation"_hb;
+constexpr HBString* const kZDRMaterialTypeKey = "material"_hb;
+constexpr HBString* const kZDRImageTypeKey = "image"_hb;
+constexpr HBString* const kZDRMeshElementTypeKey = "geometryElement"_hb;
+constexpr HBString* const kZDRNodeTypeKey = "node"_hb;
+constexpr HBString* const kZDRCameraTypeKey = "camera"_hb;
+constexpr HBString* const kZDRLightTypeKey = "light"_hb;
+constexpr HBString* const kZDRSkinTypeKey = "skin"_hb;
+constexpr HBString* const kZDRMeshSourceTypeKey = "geometrySource"_hb;
+constexpr HBString* const kZDRGenericSourceTypeKey = "genericSource"_hb;
+constexpr HBString* const kZDRMorphTypeKey = "morph"_hb;
+constexpr HBString* const kZDRKeyframedAnimationTypeKey = "keyframedAnimations"_hb;
+constexpr HBString* const kZDREffectTypeKey = "effect"_hb;
+
+// Lower orders are read first; 0 is not read.
 static constexpr struct {
     HBString* name;
     HBClass* type;
     int32_t order;
 } kKinds[] = {
-    {"mesh"_hb, &kZDRGeometryContextClass, 9},
-    {"geometry"_hb, &kZDRMeshContextClass, 7},
-    {"animation"_hb, &kZDRAnimationGroupContextClass, 1},
-    {"material"_hb, &kZDRMaterialContextClass, 4},
-    {"image"_hb, &kZDRImageContextClass, 2},
-    {"geometryElement"_hb, &kZDRMeshElementContextClass, 8},
-    {"node"_hb, &kZDRNodeContextClass, 14},
-    {"camera"_hb, &kZDRCameraContextClass, 12},
-    {"light"_hb, &kZDRLightContextClass, 13},
-    {"skin"_hb, &kZDRSkinContextClass, 10},
-    {"geometrySource"_hb, &kZDRMeshSourceContextClass, 5},
-    {"genericSource"_hb, &kZDRGenericSourceContextClass, 6},
+    {kZDRGeometryTypeKey, &kZDRGeometryContextClass, 9},
+    {kZDRMeshTypeKey, &kZDRMeshContextClass, 7},
+    {kZDRAnimationGroupTypeKey, &kZDRAnimationGroupContextClass, 1},
+    {kZDRMaterialTypeKey, &kZDRMaterialContextClass, 4},
+    {kZDRImageTypeKey, &kZDRImageContextClass, 2},
+    {kZDRMeshElementTypeKey, &kZDRMeshElementContextClass, 8},
+    {kZDRNodeTypeKey, &kZDRNodeContextClass, 14},
+    {kZDRCameraTypeKey, &kZDRCameraContextClass, 12},
+    {kZDRLightTypeKey, &kZDRLightContextClass, 13},
+    {kZDRSkinTypeKey, &kZDRSkinContextClass, 10},
+    {kZDRMeshSourceTypeKey, &kZDRMeshSourceContextClass, 5},
+    {kZDRGenericSourceTypeKey, &kZDRGenericSourceContextClass, 6},
     {"scene"_hb, &kZDRSceneContextClass, 0},
-    {"keyframedAnimations"_hb, &kZDRKeyframedAnimationContextClass, 0},
+    {kZDRKeyframedAnimationTypeKey, &kZDRKeyframedAnimationContextClass, 0},
 };
 
 static uint32_t kindOf(uint32_t type)

@@ -11,6 +11,23 @@ struct ZDRScene;
 extern HBClass kZDRLibraryContextClass;
 extern HBClass kZDRLibrarySubStorageContextClass;
 
+// The names of the kinds in archives, those of geometries and meshes crossed.
+extern HBString* const kZDRGeometryTypeKey;           // "mesh"
+extern HBString* const kZDRMeshTypeKey;               // "geometry"
+extern HBString* const kZDRAnimationGroupTypeKey;     // "animation"
+extern HBString* const kZDRMaterialTypeKey;           // "material"
+extern HBString* const kZDRImageTypeKey;              // "image"
+extern HBString* const kZDRMeshElementTypeKey;        // "geometryElement"
+extern HBString* const kZDRNodeTypeKey;               // "node"
+extern HBString* const kZDRCameraTypeKey;             // "camera"
+extern HBString* const kZDRLightTypeKey;              // "light"
+extern HBString* const kZDRSkinTypeKey;               // "skin"
+extern HBString* const kZDRMeshSourceTypeKey;         // "geometrySource"
+extern HBString* const kZDRGenericSourceTypeKey;      // "genericSource"
+extern HBString* const kZDRMorphTypeKey;              // "morph"
+extern HBString* const kZDRKeyframedAnimationTypeKey; // "keyframedAnimations"
+extern HBString* const kZDREffectTypeKey;             // "effect"
+
 // The objects of one kind, numbered from 1. A number is not given out twice.
 struct ZDRLibrarySubStorage : HBObject {
     static constexpr HBClass& kClass = kZDRLibrarySubStorageContextClass;

@@ -2,8 +2,10 @@
 // effect}}}
 
 #include "Host/Base/HBArray.h"
+#include "Host/Base/HBNumber.h"
 #include "Host/Base/HBURL.h"
 #include "ZandorIO/ZDRLibraryInternal.h"
+#include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
@@ -16,7 +18,6 @@
 #include <algorithm>
 
 static HBString* const kStorageKey = "libraryStorage"_hb;
-static HBString* const kEffectKey = "effect"_hb;
 
 // Writing
 
@@ -50,10 +51,11 @@ HBRef<HBObject> ZDRLibraryCopyPropertyList(
     }
     auto materials = self->kinds.find(HBClassGetTypeID(kZDRMaterialContextClass));
     if (materials)
-        storage->set(kEffectKey, copyEntries(*materials, [&](HBObject* entry) -> HBRef<HBObject> {
-            return ZDRMaterialCopyEffectPropertyList(
-                static_cast<ZDRMaterial*>(entry), library, options);
-        }));
+        storage->set(
+            kZDREffectTypeKey, copyEntries(*materials, [&](HBObject* entry) -> HBRef<HBObject> {
+                return ZDRMaterialCopyEffectPropertyList(
+                    static_cast<ZDRMaterial*>(entry), library, options);
+            }));
     return HBDictionaryCreate({{kStorageKey, storage}});
 }
 
@@ -107,8 +109,12 @@ bool Reader::read(const HBDictionary* storage)
         auto name = HBCast<HBString>(key);
         uint32_t type = name ? ZDRLibraryGetTypeForString(name) : 0;
         auto lists = HBCast<HBDictionary>(value);
-        if (type && lists)
+        if (!type || !lists)
+            continue;
+        if (HBClassWithTypeID(type)->create)
             kinds.push_back({type, name, lists});
+        else
+            ZDRLogWarn("Library: entries of the type %@ are left out", name);
     }
     std::ranges::stable_sort(
         kinds, {}, [](const Kind& kind) { return ZDRLibraryGetOrderOfType(kind.type); });
@@ -142,9 +148,8 @@ HBRef<HBObject> Reader::readEntry(uint32_t type, HBObject* list)
         if (auto known = findKnownImage(dictionary))
             return known;
     }
-    HBClass* record = HBClassWithTypeID(type);
-    auto object = record && record->create ? record->create() : nullptr;
-    return object && ZDRInitWithPropertyList(object, list, context, error) ? object : nullptr;
+    auto object = HBClassWithTypeID(type)->create();
+    return ZDRInitWithPropertyList(object, list, context, error) ? object : nullptr;
 }
 
 HBRef<HBObject> Reader::findKnownImage(const HBDictionary* list)
@@ -154,6 +159,9 @@ HBRef<HBObject> Reader::findKnownImage(const HBDictionary* list)
     if (!folder || !path || path->hasPrefix("/"))
         return nullptr;
     auto url = HBURLCreateByAppendingComponent(folder, path->text(), false);
+    // What safe mode refuses may still be there from another load.
+    if (url && HBIsTrue(context->get(kZDRIOSceneSourceUseSafeMode)))
+        url = ZDRIOCopyResolvedImageURL(url, context);
     return url ? ZDRImageGetCachedImageForSource(url) : nullptr;
 }
 
@@ -207,9 +215,8 @@ bool ZDRLibraryInitWithPropertyList(
     auto library = static_cast<ZDRLibrary*>(object);
     auto list = HBCast<HBDictionary>(value);
     HBRef<HBDictionary> storage = list ? list->get<HBDictionary>(kStorageKey) : nullptr;
+    ZDRLibraryForgetArchive(library);
     library->serializedDictionary = storage ? storage : HBDictionaryCreate();
-    library->remapInfos.clear();
-    library->propertyLists.clear();
     return storage && Reader(library, context, error).read(storage);
 }
 
@@ -257,8 +264,13 @@ bool ZDRLibraryFinalizeDeserialization(
     if (!isComplete)
         ZDRLogErr("Library deserialization: could not finalize the deserialization of a "
                   "substorage");
+    ZDRLibraryForgetArchive(library);
+    return isComplete;
+}
+
+void ZDRLibraryForgetArchive(ZDRLibrary* library)
+{
     library->propertyLists.clear();
     library->remapInfos.clear();
     library->serializedDictionary = nullptr;
-    return isComplete;
 }

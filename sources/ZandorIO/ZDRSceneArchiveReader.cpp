@@ -1,9 +1,10 @@
 #include "Host/Base/HBArray.h"
+#include "Host/Base/HBDate.h"
 #include "Host/Base/HBNumber.h"
 #include "Host/Base/HBPropertyList.h"
 #include "ZandorIO/Core/ZDRIOLog.h"
 #include "ZandorIO/ZDRIOHKZipFileArchive.h"
-#include "ZandorIO/ZDRLibrary.h"
+#include "ZandorIO/ZDRLibraryInternal.h"
 #include "ZandorIO/ZDRSceneArchive.h"
 #include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
@@ -154,7 +155,7 @@ bool Reader::finalize(ZDRScene* scene, const HBDictionary* body)
 
 void Reader::readProperties(ZDRScene* scene, const HBDictionary* body)
 {
-    HBObject* created = body->get("created"_hb);
+    HBObject* created = body->get<HBDate>("created"_hb);
     ZDRSceneSourceSetProperty(source, kZDRIOSceneSourceAssetCreated, created);
     ZDRSceneSourceSetProperty(source, kZDRIOSceneSourceAssetModified, created);
     ZDRVector3 up;
@@ -165,7 +166,7 @@ void Reader::readProperties(ZDRScene* scene, const HBDictionary* body)
         {kZDRIOSceneSourceAssetUnitMeter, HBNumberCreate(ZDRSceneGetUnit(scene)).get()}});
     ZDRSceneSourceSetProperty(source, kZDRIOSceneSourceAssetUnit, unit);
     ZDRSceneSourceSetProperty(
-        source, kZDRIOSceneSourceAssetContributors, body->get("contributors"_hb));
+        source, kZDRIOSceneSourceAssetContributors, body->get<HBArray>("contributors"_hb));
 }
 
 // Those that play as a part of another group. The library has them as entries of their own, too.
@@ -180,16 +181,33 @@ static std::unordered_set<const HBObject*> findInnerGroups(const HBArray* groups
     return innerGroups;
 }
 
+// The names are also the keys under which groups play: one that is made up must not be that of
+// another group, which would stop.
+static void nameNamelessGroup(
+    ZDRAnimationGroup* group, int64_t number, HBTable<HBRef<HBString>, HBNothing, HBObjectsByValue>& names)
+{
+    HBRef<HBString> name;
+    do {
+        name = HBStringCreateWithFormat("unnamed animation #%d", number++);
+    } while (!names.set(name));
+    ZDRAnimationSetName(group, name);
+}
+
 void Reader::addAnimations(ZDRScene* scene)
 {
     auto groups = ZDRLibraryCopyEntriesWithKind(library, ZDRAnimationGroupGetTypeID());
     auto innerGroups = findInnerGroups(groups);
+    HBTable<HBRef<HBString>, HBNothing, HBObjectsByValue> names;
+    for (HBObject* group : *groups) {
+        if (HBString* name = ZDRAnimationGetName(static_cast<ZDRAnimationGroup*>(group)))
+            names.set(name);
+    }
     for (int64_t i = 0; i < groups->count(); i++) {
         auto group = static_cast<ZDRAnimationGroup*>(groups->at(i));
         if (ZDRAnimationGroupIsAnimationClip(group) || innerGroups.contains(group))
             continue;
         if (!ZDRAnimationGetName(group))
-            ZDRAnimationSetName(group, HBStringCreateWithFormat("unnamed animation #%d", i).get());
+            nameNamelessGroup(group, i, names);
         auto copy = HBCast<ZDRAnimationGroup>(ZDRAnimationCreateCopy(group));
         ZDRAnimationSetIsSceneTimeBased(copy, true);
         ZDRAnimationSetRemoveOnCompletion(copy, false);
@@ -230,6 +248,7 @@ static HBRef<ZDRScene> readArchive(HBData* data, ZDRSceneSource* source, ZDRLibr
     context->set("__library__"_hb, library); // materials find their effects through it
     auto scene = Reader(source, library, context, block).read(data);
     context->remove("__library__"_hb);
+    ZDRLibraryForgetArchive(library); // also after a load that was stopped
     return scene;
 }
 

@@ -68,8 +68,10 @@ static HBRef<HBArray> createContributors()
 static bool zip(HBMutableDictionary* envelope, const HBDictionary* body,
     const ZDRSceneExportProgressBlock& block)
 {
-    auto data = HBPropertyListCreateData(body);
+    HBRef<HBError> error;
+    auto data = HBPropertyListCreateData(body, &error);
     if (!data) {
+        ZDRLogErr("can't serialize plist :%@", error);
         fail(block, 0.8f, "Could not get the data for the serialized property list"_hb);
         return false;
     }
@@ -134,12 +136,21 @@ HBRef<HBDictionary> ZDRCreatePropertyListFromScene(ZDRScene* scene, ZDRLibrary* 
     return envelope;
 }
 
+static bool isPartOfGizmo(const ZDRNode* node)
+{
+    while (node && !ZDRNodeIsGizmo(node))
+        node = ZDRNodeGetParent(node);
+    return node;
+}
+
 // What the source of the scene held beside it and the application may still want.
 static void addEntriesOfSource(ZDRLibrary* library, ZDRLibrary* input, HBDictionary* options)
 {
     for (auto [type, kind] : input->kinds) {
         auto entries = ZDRLibraryCopyEntriesWithKind(input, type);
         for (HBObject* entry : *entries) {
+            if (isPartOfGizmo(HBCast<ZDRNode>(entry)))
+                continue;
             auto entity = HBCast<ZDREntity>(entry);
             HBString* identifier = entity ? ZDREntityGetID(entity) : nullptr;
             auto group = HBCast<ZDRAnimationGroup>(entry);
@@ -182,9 +193,14 @@ bool ZDRIOWriteSceneToURL(HBURL* url, ZDRScene* scene, HBDictionary* options, HB
 
     auto workingOptions = createWorkingOptions(url, options, delegate);
     auto envelope = ZDRCreatePropertyListFromScene(scene, library, workingOptions, block);
-    auto path = envelope ? url->copyFileSystemPath() : nullptr;
-    if (!path)
+    if (!envelope)
         return false;
+    auto absolute = url->copyAbsoluteURL();
+    auto path = absolute->isFileURL() ? absolute->copyFileSystemPath() : nullptr;
+    if (!path) {
+        ZDRIOLogErr("failed to write scene : %@ is no file", url);
+        return false;
+    }
     HBRef<HBError> error;
     if (HBPropertyListWriteToFile(envelope, path->text(), &error))
         return true;

@@ -114,7 +114,7 @@ static bool beginsLikeAnArchive(const HBString* path)
 static ZDRSceneSourceFileFormat formatOfURL(const HBURL* url, HBRef<HBError>* error)
 {
     auto absolute = url->copyAbsoluteURL();
-    auto path = absolute->copyFileSystemPath();
+    auto path = absolute->isFileURL() ? absolute->copyFileSystemPath() : nullptr;
     auto extension = absolute->copyPathExtension();
     auto hasExtension = [&](HBString* name) {
         return extension && extension->equalsIgnoringCase(name->text());

@@ -6,8 +6,20 @@
 #include "Host/Base/HBNumber.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorIO/ZDRSceneArchive.h"
+#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
+#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Animation/ZDRKeyframeController.h"
+#include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
+#include "ZandorRuntime/Core/MeshFixtures.h"
+#include "ZandorRuntime/Core/ZDRCamera.h"
+#include "ZandorRuntime/Core/ZDREffectCommonProfile.h"
+#include "ZandorRuntime/Core/ZDREffectSlot.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRLight.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 // What a load has told.
 struct LoadReport {
@@ -81,4 +93,75 @@ inline std::string describeTree(ZDRNode* node)
 inline ZDRNode* findNode(ZDRScene* scene, const char* name)
 {
     return ZDRNodeGetNodeWithName(ZDRSceneGetRootNode(scene), HBStringCreate(name).get());
+}
+
+inline ZDREffectSlot* diffuseOf(ZDRMaterial* material)
+{
+    return ZDREffectCommonProfileGetEffectSlot(ZDRMaterialGetCommonProfile(material), 2, true);
+}
+
+inline HBRef<ZDRGeometry> makeGeometry()
+{
+    auto geometry = ZDRGeometryCreate();
+    ZDRGeometrySetMesh(geometry, makeQuad().get());
+    auto material = ZDRMaterialCreate();
+    ZDRColor4 color{1, 0.5f, 0.25f, 1};
+    ZDREffectSlotSetColor(diffuseOf(material), &color);
+    ZDRGeometryAppendMaterial(geometry, material);
+    return geometry;
+}
+
+// root: a (hidden, with b), "é" and c, which share a geometry; a camera, a light, and a gizmo.
+inline HBRef<ZDRScene> makeFullScene()
+{
+    auto scene = ZDRSceneCreate();
+    auto root = makeNode(nullptr, "root");
+    auto a = makeNode(root, "a", 1);
+    makeNode(a, "b", 2);
+    ZDRNodeSetHidden(a, true);
+    auto geometry = makeGeometry();
+    ZDRNodeSetGeometry(makeNode(root, "\u00e9", 3).get(), geometry);
+    auto c = makeNode(root, "c");
+    ZDRNodeSetGeometry(c, geometry);
+    ZDRNodeSetAlpha(c, 0.5f);
+    ZDRNodeSetRenderingPriority(c, 2);
+    auto gizmo = makeNode(root, "gizmo");
+    ZDRNodeSetIsGizmo(gizmo, true);
+    makeNode(gizmo, "below the gizmo");
+
+    auto camera = ZDRCameraCreate();
+    ZDRProjectionInfosSetYFov(&camera->projectionInfos, 50);
+    ZDRNodeSetCamera(makeNode(root, "camera").get(), camera);
+    auto light = ZDRLightCreate();
+    ZDRLightSetType(light, kZDRLightTypeSpot);
+    ZDRNodeSetLight(makeNode(root, "light").get(), light);
+    ZDRSceneSetRootNode(scene, root);
+    return scene;
+}
+
+// The component of the position goes 0, 10, 0 in a second of the scene's time.
+inline void animate(ZDRNode* node, HBString* path = "position.x"_hb)
+{
+    auto controller =
+        ZDRKeyframeControllerCreateWithCapacity(3, kZDRBaseTypeDouble, false, false, false, false);
+    double values[] = {0, 10, 0};
+    for (int i = 0; i < 3; i++)
+        ZDRKeyframeControllerSetKeyframeAtIndex(controller, i, &values[i],
+            kZDRKeyframeInterpolationLinear, nullptr, nullptr, nullptr, i * 0.5, 0, 0, 0);
+    auto animation = ZDRKeyframedAnimationCreate();
+    ZDRKeyframedAnimationSetController(animation, controller);
+    ZDRAnimationSetDuration(animation, 1);
+    ZDRAnimationSetRepeatCount(animation, 2.5f);
+    ZDRAnimationSetIsSceneTimeBased(animation, true);
+    auto channel = ZDRCreateAnimationChannelWithObjectAndPath(node, path);
+    ASSERT_TRUE(channel);
+    ZDRAnimationChannelSetAnimation(channel, animation);
+    ZDREntityAddAnimationForKey(node, animation, channel, "move"_hb);
+}
+
+inline double xAt(ZDRScene* scene, const char* name, double sceneTime)
+{
+    ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(scene));
+    ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(scene), 0, sceneTime);
+    return findNode(scene, name)->transforms->matrix.m[12];
 }

@@ -5,6 +5,8 @@
 #include "Host/Graphics/HGImageWriter.h"
 #include "LogLines.h"
 #include "ZandorIO/Core/ZDRIOURLLoading.h"
+#include "ZandorIO/ZDRSceneSourceOptions.h"
+#include "ZandorIO/ZipFixtures.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfile.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
@@ -75,32 +77,50 @@ static Load loadList(HBObject* list)
     return load(ZDRSceneSourceCreateWithData(HBPropertyListCreateData(list).get()));
 }
 
+// Three positions and texture coordinates in one block, which one of the two owns.
+static HBRef<ZDRMesh> makeInterleavedTriangle(bool coordinatesOwn)
+{
+    float numbers[] = {0, 0, 0, 0, 0, 1, 0, 0, 1, 0, 1, 1, 0, 1, 1};
+    auto block = HBDataCreate(numbers, sizeof numbers);
+    auto positionsIn = ZDRSourceAccessorCreate(kZDRBaseTypeFloat, 3, 3, 20, 0);
+    auto coordinatesIn = ZDRSourceAccessorCreate(kZDRBaseTypeFloat, 2, 3, 20, 12);
+    HBRef<ZDRMeshSource> positions, coordinates;
+    if (coordinatesOwn) {
+        coordinates = ZDRMeshSourceCreateWithData(coordinatesIn, block, kZDRMeshSemanticTexcoord);
+        positionsIn->source = coordinates;
+        positions = ZDRMeshSourceCreateWithAccessor(positionsIn, kZDRMeshSemanticVertex);
+    } else {
+        positions = ZDRMeshSourceCreateWithData(positionsIn, block, kZDRMeshSemanticVertex);
+        coordinatesIn->source = positions;
+        coordinates = ZDRMeshSourceCreateWithAccessor(coordinatesIn, kZDRMeshSemanticTexcoord);
+    }
+    return makeMesh({positions, coordinates}, {makeElement(kZDRMeshElementTriangles, {0, 1, 2})});
+}
+
 TEST(ZDRArchivedList, HoldsSharedVertexDataOnce)
 {
-    auto quad = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, {0, 0, 0, 1, 0, 0, 1, 1, 0}),
-                             makeSource(kZDRMeshSemanticTexcoord, 2, {0, 0, 1, 0, 1, 1})},
-        {makeElement(kZDRMeshElementTriangles, {0, 1, 2})});
-    auto mesh = ZDRMeshCreateCopyWithInterleavedSources(quad);
-    auto list = listOf(makeScene(mesh).get());
-    auto groups =
-        HBCast<HBDictionary>(valueAt(list, "library/libraryStorage/geometry/1/primarySourcesInfo"));
-    ASSERT_TRUE(groups);
-    ASSERT_EQ(groups->count(), 1);
-    for (auto [key, group] : *groups)
-        EXPECT_EQ(HBCast<HBDictionary>(group)->get<HBData>("data"_hb)->length(), 60);
+    for (bool coordinatesOwn : {false, true}) {
+        auto list = listOf(makeScene(makeInterleavedTriangle(coordinatesOwn).get()).get());
+        auto groups = HBCast<HBDictionary>(
+            valueAt(list, "library/libraryStorage/geometry/1/primarySourcesInfo"));
+        ASSERT_TRUE(groups);
+        ASSERT_EQ(groups->count(), 1);
+        for (auto [key, group] : *groups)
+            EXPECT_EQ(HBCast<HBDictionary>(group)->get<HBData>("data"_hb)->length(), 60);
 
-    auto loaded = loadList(list);
-    ASSERT_TRUE(loaded.scene);
-    ZDRMesh* read = ZDRGeometryGetMesh(geometryOf(loaded.scene));
-    ZDRMeshSource* positions = ZDRMeshGetVertices(read);
-    ZDRMeshSource* coordinates =
-        ZDRMeshGetSourceWithSemanticAtIndex(read, kZDRMeshSemanticTexcoord, 0);
-    ASSERT_TRUE(positions && coordinates);
-    EXPECT_EQ(ZDRMeshSourceGetData(positions), ZDRMeshSourceGetData(coordinates));
-    EXPECT_EQ(ZDRMeshSourceGetAccessor(positions)->offset, 0);
-    EXPECT_EQ(ZDRMeshSourceGetAccessor(coordinates)->offset, 12);
-    EXPECT_EQ(ZDRMeshSourceGetAccessor(coordinates)->stride, 20);
-    EXPECT_EQ(numbersOf(coordinates), (Numbers{0, 0, 1, 0, 1, 1}));
+        auto loaded = loadList(list);
+        ASSERT_TRUE(loaded.scene);
+        ZDRMesh* read = ZDRGeometryGetMesh(geometryOf(loaded.scene));
+        ZDRMeshSource* positions = ZDRMeshGetVertices(read);
+        ZDRMeshSource* coordinates =
+            ZDRMeshGetSourceWithSemanticAtIndex(read, kZDRMeshSemanticTexcoord, 0);
+        ASSERT_TRUE(positions && coordinates);
+        EXPECT_EQ(ZDRMeshSourceGetData(positions), ZDRMeshSourceGetData(coordinates));
+        EXPECT_EQ(ZDRMeshSourceGetAccessor(positions)->offset, 0);
+        EXPECT_EQ(ZDRMeshSourceGetAccessor(coordinates)->offset, 12);
+        EXPECT_EQ(ZDRMeshSourceGetAccessor(coordinates)->stride, 20);
+        EXPECT_EQ(numbersOf(coordinates), (Numbers{0, 0, 1, 0, 1, 1}));
+    }
 }
 
 // Older programs have left such things in files that must still load.
@@ -131,6 +151,52 @@ TEST(ZDRArchivedList, MayLackWhatIsNotNeeded)
     EXPECT_EQ(numbersOf(ZDRMeshGetVertices(read)), numbersOf(ZDRMeshGetVertices(mesh)));
     EXPECT_EQ(ZDRMeshGetNormals(read), nullptr);
     EXPECT_EQ(ZDRMeshGetElementsCount(read), 2);
+}
+
+// A chain of children that is longer than any writer allows ends where the others do.
+TEST(ZDRArchivedList, IsCutWhereItsTreeIsTooDeep)
+{
+    auto scene = ZDRSceneCreate();
+    auto root = makeNode(nullptr, "root");
+    for (int i = 0; i < 1100; i++)
+        makeNode(root, "child");
+    ZDRSceneSetRootNode(scene, root);
+    auto list = listOf(scene);
+    HBRef<HBObject> tree;
+    for (int entry = 1101; entry; entry--)
+        tree = HBDictionaryCreate({{"nodeID"_hb, HBNumberCreate(entry).get()},
+            {"childs"_hb, tree ? HBArrayCreate({tree.get()}).get() : nullptr}});
+    auto loaded = loadList(replaced(list, "scene/nodeTree", tree).get());
+    ASSERT_TRUE(loaded.scene);
+    int depth = 0;
+    for (ZDRNode* node = ZDRSceneGetRootNode(loaded.scene); node; node = node->firstChild)
+        depth++;
+    EXPECT_EQ(depth, 1024);
+}
+
+TEST(ZDRArchivedList, MayHoldWhatThisVersionDoesNotKnow)
+{
+    auto list = listOf(makeScene(makeQuad().get()).get());
+    auto entries = HBDictionaryCreate({{"1"_hb, HBDictionaryCreate().get()}});
+    list = replaced(list, "library/libraryStorage/skin", entries);
+    list = replaced(list, "library/libraryStorage/future", entries);
+    auto loaded = loadList(list);
+    ASSERT_TRUE(loaded.scene);
+    EXPECT_TRUE(std::ranges::none_of(
+        loaded.reports, [](const LoadReport& report) { return report.status < 0; }));
+}
+
+TEST(ZDRArchivedList, IsAZipFileForOtherPrograms)
+{
+    TemporaryFolder folder;
+    auto scene = makeScene(makeQuad().get());
+    auto zip = HBDictionaryCreate({{kZDRIOCreatePropertyListShouldZip, kHBTrue}});
+    ASSERT_TRUE(save(scene, folder / "scene.zdr", zip));
+    auto list = HBPropertyListCreateWithData(HBFileRead(folder / "scene.zdr").get());
+    auto zipped = HBCast<HBData>(valueAt(list, "zippedData"));
+    ASSERT_TRUE(zipped);
+    ASSERT_TRUE(HBFileWrite(folder / "scene.zip", zipped));
+    EXPECT_EQ(listZipFile(folder / "scene.zip"), "contents\n");
 }
 
 // Pictures
@@ -165,6 +231,21 @@ TEST(ZDRArchivedList, HoldsPicturesOrTheWayToThem)
         std::filesystem::remove_all(elsewhere / "maps"); // the other file needs none
     }
     EXPECT_EQ(log.take(), std::vector<std::string>{});
+}
+
+// What safe mode refuses stays away, also when another load has it already.
+TEST(ZDRArchivedList, GetsNoPictureOfTheSystemInSafeMode)
+{
+    TemporaryFolder folder;
+    HBString* file = "/usr/share/common-licenses/GPL-3"_hb; // no picture, but that shows later
+    ASSERT_TRUE(save(
+        makeScene(makeQuad().get(), ZDRImageCreateWithPath(file).get()).get(), folder / "a.zdr"));
+    auto safe = HBDictionaryCreate({{kZDRIOSceneSourceUseSafeMode, kHBTrue}});
+    LogLines log;
+    auto open = loadFile(folder / "a.zdr");
+    EXPECT_TRUE(ZDRImageGetURL(pictureOf(open.scene)));
+    auto closed = loadFile(folder / "a.zdr", safe);
+    EXPECT_FALSE(ZDRImageGetURL(pictureOf(closed.scene)));
 }
 
 // Sources

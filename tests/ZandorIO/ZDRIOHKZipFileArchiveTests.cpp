@@ -3,8 +3,11 @@
 #include "Host/Base/HBArray.h"
 #include "Host/Base/HBNumber.h"
 #include "TemporaryFolder.h"
+#include "ZandorIO/ZipFixtures.h"
 
 #include <gtest/gtest.h>
+
+#include <cstring>
 
 static HBRef<HBData> dataOf(std::string_view text)
 {
@@ -46,15 +49,6 @@ TEST(ZDRIOHKZipFileArchive, DoesNotBelieveTheSizeOfAnEntry)
     EXPECT_EQ(ZDRIOCreateUnzippedData(zipped), nullptr);
 }
 
-// What another program sees in the file.
-static std::string listEntries(const std::string& path)
-{
-    std::unique_ptr<FILE, int (*)(FILE*)> list(
-        popen(("cmake -E tar tf " + path).c_str(), "r"), pclose);
-    char text[100];
-    return {text, std::fread(text, 1, sizeof text, list.get())};
-}
-
 TEST(ZDRIOHKZipFileArchive, WritesFilesThatOthersRead)
 {
     TemporaryFolder folder;
@@ -64,7 +58,7 @@ TEST(ZDRIOHKZipFileArchive, WritesFilesThatOthersRead)
             {.contentsForEntryName = [&](HBString*) { return text; }});
     ASSERT_TRUE(archive);
     ASSERT_TRUE(archive->writeToFile(folder / "two.zip"));
-    EXPECT_EQ(listEntries(folder / "two.zip"), "a\n\u00e9\n");
+    EXPECT_EQ(listZipFile(folder / "two.zip"), "a\n\u00e9\n");
 
     auto read = ZDRIOHKZipFileArchive::initWithPath(folder / "two.zip");
     ASSERT_TRUE(read);
@@ -79,4 +73,31 @@ TEST(ZDRIOHKZipFileArchive, WritesFilesThatOthersRead)
     EXPECT_TRUE(unread->isValid());
     unread->invalidate();
     EXPECT_FALSE(unread->isValid());
+}
+
+// Numbers that are too large for the end record stand in another one.
+TEST(ZDRIOHKZipFileArchive, ReadsA64BitDirectory)
+{
+    auto data = dataOf("text");
+    auto zipped = ZDRIOCreateZippedData(data);
+    int64_t end = zipped->length() - 22;
+    uint32_t directory;
+    std::memcpy(&directory, zipped->bytes() + end + 16, sizeof directory);
+    auto file = HBMutableDataCreate();
+    file->append(zipped->bytes(), end);
+    file->appendValue<uint32_t>(0x06064b50);
+    file->appendValue<uint64_t>(44);
+    file->setLength(end + 24);
+    file->appendValue<uint64_t>(1); // entries here, and in all
+    file->appendValue<uint64_t>(1);
+    file->appendValue<uint64_t>(uint64_t(end) - directory);
+    file->appendValue<uint64_t>(directory);
+    file->appendValue<uint64_t>(0x07064b50);
+    file->appendValue(uint64_t(end));
+    file->appendValue<uint32_t>(1);
+    file->appendValue<uint64_t>(0x06054b50);
+    file->appendValue<uint64_t>(UINT64_MAX);
+    file->appendValue<uint32_t>(UINT32_MAX);
+    file->appendValue<uint16_t>(0);
+    EXPECT_TRUE(HBEqual(ZDRIOCreateUnzippedData(file).get(), data));
 }

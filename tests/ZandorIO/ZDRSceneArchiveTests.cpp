@@ -3,68 +3,12 @@
 #include "Host/Base/HBArray.h"
 #include "Host/Base/HBPropertyList.h"
 #include "LogLines.h"
-#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
-#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
-#include "ZandorRuntime/Animation/ZDRKeyframeController.h"
-#include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
-#include "ZandorRuntime/Core/MeshFixtures.h"
-#include "ZandorRuntime/Core/ZDRCamera.h"
-#include "ZandorRuntime/Core/ZDREffectCommonProfile.h"
-#include "ZandorRuntime/Core/ZDREffectSlot.h"
+#include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
 #include "ZandorRuntime/Core/ZDRGenericSource.h"
-#include "ZandorRuntime/Core/ZDRGeometry.h"
-#include "ZandorRuntime/Core/ZDRLight.h"
-#include "ZandorRuntime/Core/ZDRMaterial.h"
-#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 #include <csignal>
-#include <random>
 #include <sys/resource.h>
-
-static ZDREffectSlot* diffuseOf(ZDRMaterial* material)
-{
-    return ZDREffectCommonProfileGetEffectSlot(ZDRMaterialGetCommonProfile(material), 2, true);
-}
-
-static HBRef<ZDRGeometry> makeGeometry()
-{
-    auto geometry = ZDRGeometryCreate();
-    ZDRGeometrySetMesh(geometry, makeQuad().get());
-    auto material = ZDRMaterialCreate();
-    ZDRColor4 color{1, 0.5f, 0.25f, 1};
-    ZDREffectSlotSetColor(diffuseOf(material), &color);
-    ZDRGeometryAppendMaterial(geometry, material);
-    return geometry;
-}
-
-// root: a (hidden, with b), "é" and c, which share a geometry; a camera, a light, and a gizmo.
-static HBRef<ZDRScene> makeScene()
-{
-    auto scene = ZDRSceneCreate();
-    auto root = makeNode(nullptr, "root");
-    auto a = makeNode(root, "a", 1);
-    makeNode(a, "b", 2);
-    ZDRNodeSetHidden(a, true);
-    auto geometry = makeGeometry();
-    ZDRNodeSetGeometry(makeNode(root, "\u00e9", 3).get(), geometry);
-    auto c = makeNode(root, "c");
-    ZDRNodeSetGeometry(c, geometry);
-    ZDRNodeSetAlpha(c, 0.5f);
-    ZDRNodeSetRenderingPriority(c, 2);
-    auto gizmo = makeNode(root, "gizmo");
-    ZDRNodeSetIsGizmo(gizmo, true);
-    makeNode(gizmo, "below the gizmo");
-
-    auto camera = ZDRCameraCreate();
-    ZDRProjectionInfosSetYFov(&camera->projectionInfos, 50);
-    ZDRNodeSetCamera(makeNode(root, "camera").get(), camera);
-    auto light = ZDRLightCreate();
-    ZDRLightSetType(light, kZDRLightTypeSpot);
-    ZDRNodeSetLight(makeNode(root, "light").get(), light);
-    ZDRSceneSetRootNode(scene, root);
-    return scene;
-}
 
 static void expectScene(ZDRScene* scene)
 {
@@ -90,7 +34,7 @@ static void expectScene(ZDRScene* scene)
 TEST(ZDRSceneArchive, BringsASceneBackFromFilesAndData)
 {
     TemporaryFolder folder;
-    auto scene = makeScene();
+    auto scene = makeFullScene();
     auto zip = HBDictionaryCreate({{kZDRIOCreatePropertyListShouldZip, kHBTrue}});
     ASSERT_TRUE(save(scene, folder / "plain.zdr"));
     ASSERT_TRUE(save(scene, folder / "zipped.zdr", zip));
@@ -104,7 +48,7 @@ TEST(ZDRSceneArchive, BringsASceneBackFromFilesAndData)
 TEST(ZDRSceneArchive, ReportsItsProgressAndCanBeStopped)
 {
     TemporaryFolder folder;
-    ASSERT_TRUE(save(makeScene().get(), folder / "scene.zdr"));
+    ASSERT_TRUE(save(makeFullScene().get(), folder / "scene.zdr"));
     auto data = HBFileRead(folder / "scene.zdr");
     auto envelope = HBCast<HBDictionary>(HBPropertyListCreateWithData(data));
     ASSERT_TRUE(envelope);
@@ -115,8 +59,11 @@ TEST(ZDRSceneArchive, ReportsItsProgressAndCanBeStopped)
     std::vector<LoadReport> expected{{0, 4, 0}, {0.2f, 12, 0}, {0.4f, 12, 0}, {0.5f, 12, 0},
         {0.6f, 12, 0}, {0.9f, 12, 0}, {1, 16, 0}};
     EXPECT_EQ(good.reports, expected);
-    for (const LoadReport& report : expected)
-        EXPECT_EQ(loadFile(folder / "scene.zdr", nullptr, report.progress).scene, nullptr);
+    for (const LoadReport& report : expected) {
+        auto stopped = loadFile(folder / "scene.zdr", nullptr, report.progress);
+        EXPECT_EQ(stopped.scene, nullptr);
+        EXPECT_EQ(ZDRSceneSourceGetLibrary(stopped.source)->serializedDictionary, nullptr);
+    }
 }
 
 namespace {
@@ -131,7 +78,7 @@ struct VersionCase {
 TEST(ZDRSceneArchive, ReadsTheVersionsItKnows)
 {
     TemporaryFolder folder;
-    ASSERT_TRUE(save(makeScene().get(), folder / "scene.zdr"));
+    ASSERT_TRUE(save(makeFullScene().get(), folder / "scene.zdr"));
     auto data = HBFileRead(folder / "scene.zdr");
     for (auto [version, needed, isRead] :
         {VersionCase{"0.9", "0.9", false}, VersionCase{"0.10", "0.10", true},
@@ -150,37 +97,10 @@ TEST(ZDRSceneArchive, ReadsTheVersionsItKnows)
 
 // Animations
 
-// Position x of the node goes 0, 10, 0 in a second of the scene's time.
-static void animate(ZDRNode* node)
-{
-    auto controller =
-        ZDRKeyframeControllerCreateWithCapacity(3, kZDRBaseTypeDouble, false, false, false, false);
-    double values[] = {0, 10, 0};
-    for (int i = 0; i < 3; i++)
-        ZDRKeyframeControllerSetKeyframeAtIndex(controller, i, &values[i],
-            kZDRKeyframeInterpolationLinear, nullptr, nullptr, nullptr, i * 0.5, 0, 0, 0);
-    auto animation = ZDRKeyframedAnimationCreate();
-    ZDRKeyframedAnimationSetController(animation, controller);
-    ZDRAnimationSetDuration(animation, 1);
-    ZDRAnimationSetRepeatCount(animation, 2.5f);
-    ZDRAnimationSetIsSceneTimeBased(animation, true);
-    auto channel = ZDRCreateAnimationChannelWithObjectAndPath(node, "position.x"_hb);
-    ASSERT_TRUE(channel);
-    ZDRAnimationChannelSetAnimation(channel, animation);
-    ZDREntityAddAnimationForKey(node, animation, channel, "move"_hb);
-}
-
-static double xAt(ZDRScene* scene, const char* name, double sceneTime)
-{
-    ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(scene));
-    ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(scene), 0, sceneTime);
-    return findNode(scene, name)->transforms->matrix.m[12];
-}
-
 TEST(ZDRSceneArchive, KeepsAnimationsOnTheirNodes)
 {
     TemporaryFolder folder;
-    auto scene = makeScene();
+    auto scene = makeFullScene();
     animate(findNode(scene, "b"));
     EXPECT_NEAR(xAt(scene, "b", 0.25), 5, 1e-6);
     ASSERT_TRUE(save(scene, folder / "animated.zdr"));
@@ -190,10 +110,57 @@ TEST(ZDRSceneArchive, KeepsAnimationsOnTheirNodes)
     EXPECT_EQ(findNode(loaded, "root")->transforms->matrix.m[12], 0);
 }
 
+// Names that are made up for groups without one are also the keys under which they play.
+TEST(ZDRSceneArchive, KeepsAnimationsWithMadeUpNamesApart)
+{
+    TemporaryFolder folder;
+    auto scene = makeFullScene();
+    animate(findNode(scene, "b"));
+    animate(findNode(scene, "c"));
+    ASSERT_TRUE(save(scene, folder / "first.zdr"));
+    auto second = loadFile(folder / "first.zdr").scene;
+    ASSERT_TRUE(second);
+    ZDREntityRemoveAllAnimations(findNode(second, "b"));
+    animate(findNode(second, "c"), "position.y"_hb);
+    ASSERT_TRUE(save(second, folder / "second.zdr"));
+    auto third = loadFile(folder / "second.zdr").scene;
+    ASSERT_TRUE(third);
+    EXPECT_NEAR(xAt(third, "c", 0.25), 5, 1e-6);
+    EXPECT_NEAR(findNode(third, "c")->transforms->matrix.m[13], 5, 1e-6);
+}
+
+// Archives hold no simple animations, and whole numbers of repetitions.
+TEST(ZDRSceneArchive, KeepsTheKeyframesOfAMixedGroup)
+{
+    TemporaryFolder folder;
+    auto scene = makeFullScene();
+    ZDRNode* node = findNode(scene, "b");
+    animate(node);
+    auto group = ZDRAnimationGroupCreate();
+    ZDRAnimationSetDuration(group, 1);
+    ZDRAnimationSetIsSceneTimeBased(group, true);
+    auto simple = ZDRCreateAnimationChannelWithObjectAndPath(node, "alpha"_hb);
+    ZDRAnimationChannelSetAnimation(simple, ZDRSimpleAnimationCreate().get());
+    ZDRAnimationGroupAppendAnimationChannel(group, simple);
+    ZDRAnimationGroupAppendAnimationChannel(
+        group, ZDREntityGetAnimations(node)->get<ZDRAnimationChannel>("move"_hb));
+    ZDREntityAddAnimationForKey(node, group, nullptr, "move"_hb);
+    ASSERT_TRUE(save(scene, folder / "scene.zdr"));
+
+    auto loaded = loadFile(folder / "scene.zdr");
+    ASSERT_TRUE(loaded.scene);
+    EXPECT_NEAR(xAt(loaded.scene, "b", 0.25), 5, 1e-6);
+    auto groups = ZDRLibraryCopyEntriesWithKind(
+        ZDRSceneSourceGetLibrary(loaded.source), ZDRAnimationGroupGetTypeID());
+    auto channels = groups->at<ZDRAnimationGroup>(0)->channels;
+    ASSERT_EQ(channels->count(), 1);
+    EXPECT_EQ(ZDRAnimationGetRepeatCount(channels->at<ZDRAnimationChannel>(0)->animation), 2);
+}
+
 TEST(ZDRSceneArchive, SavesWhatTheApplicationHasSetWhileItIsAnimated)
 {
     TemporaryFolder folder;
-    auto scene = makeScene();
+    auto scene = makeFullScene();
     ZDRNode* node = findNode(scene, "b");
     double x = node->transforms->matrix.m[12];
     animate(node);
@@ -209,7 +176,7 @@ TEST(ZDRSceneArchive, SavesWhatTheApplicationHasSetWhileItIsAnimated)
 TEST(ZDRSceneArchive, PlaysAGroupInsideAnotherOnce)
 {
     TemporaryFolder folder;
-    auto scene = makeScene();
+    auto scene = makeFullScene();
     ZDRNode* node = findNode(scene, "b");
     animate(node);
     auto channel = ZDREntityGetAnimations(node)->get<ZDRAnimationChannel>("move"_hb);
@@ -261,7 +228,7 @@ TEST(ZDRSceneArchive, KeepsAnimationsApartInTheNextGeneration)
 TEST(ZDRSceneArchive, ForgetsAGeometryThatWasTakenOff)
 {
     TemporaryFolder folder;
-    ASSERT_TRUE(save(makeScene().get(), folder / "first.zdr"));
+    ASSERT_TRUE(save(makeFullScene().get(), folder / "first.zdr"));
     auto second = loadFile(folder / "first.zdr").scene;
     ASSERT_TRUE(second);
     ZDRNodeSetGeometry(findNode(second, "c"), nullptr);
@@ -270,6 +237,21 @@ TEST(ZDRSceneArchive, ForgetsAGeometryThatWasTakenOff)
     ASSERT_TRUE(third);
     EXPECT_EQ(ZDRNodeGetGeometry(findNode(third, "c")), nullptr);
     EXPECT_TRUE(ZDRNodeGetGeometry(findNode(third, "\u00e9")));
+}
+
+TEST(ZDRSceneArchive, BringsNoGizmoBackThroughTheLibraryOfItsSource)
+{
+    TemporaryFolder folder;
+    ASSERT_TRUE(save(makeFullScene().get(), folder / "first.zdr"));
+    auto first = loadFile(folder / "first.zdr");
+    ASSERT_TRUE(first.scene);
+    ZDRNodeSetIsGizmo(findNode(first.scene, "a"), true);
+    auto options =
+        HBDictionaryCreate({{kZDRIOSerializationLibrary, ZDRSceneSourceGetLibrary(first.source)}});
+    ASSERT_TRUE(save(first.scene, folder / "second.zdr", options));
+    auto second = loadFile(folder / "second.zdr").scene;
+    ASSERT_TRUE(second);
+    EXPECT_EQ(describeTree(ZDRSceneGetRootNode(second)), "root(\u00e9 c camera light)");
 }
 
 // Failures
@@ -292,10 +274,27 @@ TEST(ZDRSceneArchive, SaysWhyNothingWasLoaded)
     EXPECT_TRUE(load(ZDRSceneSourceCreate()).reports.empty());
 }
 
+TEST(ZDRSceneArchive, WritesNothingForAURLOnTheWeb)
+{
+    TemporaryFolder folder;
+    auto url = HBURLCreate("http://127.0.0.1:1" + folder / "scene.zdr");
+    auto scene = makeFullScene();
+    LogLines log;
+    {
+        ZDREntityLockScene lock(scene);
+        EXPECT_FALSE(ZDRIOWriteSceneToURL(url, scene, nullptr, nullptr));
+    }
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path));
+    folder.write("x.dae", "<COLLADA/>");
+    auto web = load(
+        ZDRSceneSourceCreateWithURL(HBURLCreate("http://127.0.0.1:1" + folder / "x.dae").get()));
+    EXPECT_EQ(web.reports, (std::vector<LoadReport>{{1, -1, -6}}));
+}
+
 TEST(ZDRSceneArchive, LeavesTheOldFileWhenASaveFails)
 {
     TemporaryFolder folder;
-    auto scene = makeScene();
+    auto scene = makeFullScene();
     ASSERT_TRUE(save(scene, folder / "scene.zdr"));
     auto before = HBFileRead(folder / "scene.zdr");
     std::signal(SIGXFSZ, SIG_IGN);
@@ -323,96 +322,4 @@ TEST(ZDRSceneArchive, RefusesATreeThatNoReaderTakes)
     ZDRNodeRemoveFromParentNode(last);
     EXPECT_TRUE(save(scene, folder / "deep.zdr"));
     EXPECT_TRUE(loadFile(folder / "deep.zdr").scene);
-}
-
-// Damage
-
-static void use(const Load& loaded)
-{
-    HBRef<ZDRScene> scene = loaded.scene;
-    if (!scene)
-        return;
-    ZDRNode* root = ZDRSceneGetRootNode(scene);
-    ZDRAABB box;
-    if (root)
-        ZDRNodeApplyHierarchy(root, [&](ZDRNode* node) {
-            ZDRNodeGetBoundingBox(node, true, &box);
-            return 0;
-        });
-    for (double time : {0.0, 0.5, 1.0}) {
-        ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(scene));
-        ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(scene), 0, time);
-    }
-    TemporaryFolder folder;
-    save(scene, folder / "again.zdr");
-}
-
-static HBRef<HBObject> makeSenselessValue(std::mt19937& random)
-{
-    switch (random() % 7) {
-    case 0:
-        return HBNumberCreate(-1);
-    case 1:
-        return HBNumberCreate(INT32_MAX);
-    case 2:
-        return HBNumberCreate(INT64_MAX);
-    case 3:
-        return HBNumberCreate(std::nan(""));
-    case 4:
-        return HBStringCreate("");
-    case 5:
-        return HBArrayCreate();
-    }
-    return HBDictionaryCreate();
-}
-
-// A copy in which about one value in `rarity` has been replaced.
-static HBRef<HBObject> corrupt(HBObject* value, std::mt19937& random, int rarity)
-{
-    if (random() % uint32_t(rarity) == 0)
-        return makeSenselessValue(random);
-    if (auto dictionary = HBCast<HBDictionary>(value)) {
-        auto copy = HBMutableDictionaryCreate();
-        for (auto [key, member] : *dictionary)
-            copy->set(key, corrupt(member, random, rarity));
-        return copy;
-    }
-    if (auto array = HBCast<HBArray>(value)) {
-        auto copy = HBMutableArrayCreate();
-        for (HBObject* member : *array)
-            copy->append(corrupt(member, random, rarity));
-        return copy;
-    }
-    return value;
-}
-
-TEST(ZDRSceneArchive, SurvivesDamage)
-{
-    TemporaryFolder folder;
-    LogLines log;
-    auto scene = makeScene();
-    animate(findNode(scene, "b"));
-    auto zip = HBDictionaryCreate({{kZDRIOCreatePropertyListShouldZip, kHBTrue}});
-    ASSERT_TRUE(save(scene, folder / "plain.zdr"));
-    ASSERT_TRUE(save(scene, folder / "zipped.zdr", zip));
-    std::mt19937 random(7);
-    for (const char* name : {"plain.zdr", "zipped.zdr"}) {
-        auto whole = HBFileRead(folder / name);
-        for (int i = 0; i < 150; i++) {
-            auto damaged = HBDataCreateMutableCopy(whole);
-            if (i % 3 == 0)
-                damaged->setLength(int64_t(random() % uint64_t(whole->length())));
-            else
-                for (int bit = 0; bit < 4; bit++)
-                    damaged->mutableBytes()[random() % uint64_t(whole->length())] ^=
-                        uint8_t(1 << random() % 8);
-            use(load(ZDRSceneSourceCreateWithData(damaged)));
-        }
-    }
-    auto tree = HBPropertyListCreateWithData(HBFileRead(folder / "plain.zdr").get());
-    for (int i = 0; i < 300; i++) {
-        auto damaged = corrupt(tree, random, 60 + i);
-        if (auto data = HBPropertyListCreateData(damaged))
-            use(load(ZDRSceneSourceCreateWithData(data)));
-    }
 }

@@ -8,6 +8,7 @@
 #include <cstring>
 
 static constexpr uint64_t kTrailerSize = 32;
+static constexpr uint64_t kDataOnTrust = 256 << 20, kDataFactor = 64;
 
 namespace {
 
@@ -29,6 +30,7 @@ private:
         HBRef<HBObject> object;
         uint32_t values = 1; // with those inside
         uint32_t height = 0; // levels of arrays and dictionaries
+        uint64_t data = 0;   // bytes
     };
 
     std::nullptr_t fail(const char* reason)
@@ -153,6 +155,7 @@ HBRef<HBObject> Reader::readSequence(Made& made, uint8_t marker, uint64_t at, ui
 
     switch (kind) {
     case kHBPropertyListData:
+        made.data = length;
         return HBDataCreateSlice(data, int64_t(at), int64_t(length));
     case kHBPropertyListASCII:
     case kHBPropertyListUTF16:
@@ -237,6 +240,10 @@ HBObject* Reader::readElement(Made& made, uint64_t at, uint32_t depth)
     if (uint64_t(made.values) + element->values > std::min<uint64_t>(size, UINT32_MAX))
         return fail("it unfolds to more values than it has bytes");
     made.values += element->values;
+    // Whoever reads data copies it at each of its places. Programs do share what is equal.
+    made.data += element->data;
+    if (made.data > kDataOnTrust && made.data / kDataFactor > size)
+        return fail("it unfolds to far more data than it has bytes");
     made.height = std::max(made.height, element->height + 1);
     return element->object;
 }

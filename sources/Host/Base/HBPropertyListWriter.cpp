@@ -5,33 +5,19 @@
 #include "Host/Base/HBPropertyListInternal.h"
 
 #include <bit>
+#include <cstring>
 
 // What is shared is written at each of its places, so a few arrays that hold each other many times
-// could fill any memory. So many bytes may be written again; a value counts with what writing it
-// takes.
-static constexpr double kMaximumWrittenAgain = 1 << 30;
-static constexpr double kBytesForValue = 64;
+// could fill any memory. So many bytes may be written again; a value counts with what it takes
+// while the list is made.
+static constexpr int64_t kMaximumWrittenAgain = 1 << 30;
+static constexpr int64_t kBytesForValue = 1024;
 
 namespace {
 
-// Finds out whether a list can be written and read again, looking into each array once.
-class Inspector {
-public:
-    const char* findFailure(const HBObject* list);
+constexpr size_t kBufferSize = 1 << 16;
 
-private:
-    struct Extent {
-        double bytes = kBytesForValue; // more than 64 bits could count
-        uint32_t height = 0;           // levels of arrays and dictionaries
-    };
-
-    Extent measure(const HBObject* object, uint32_t depth);
-    void addElements(const HBObject* object, uint32_t depth, Extent& extent);
-
-    HBTable<const HBObject*, Extent> extents; // of what is written at each of its places
-    double bytes = 0;                         // if each were written once
-    const char* failure = nullptr;
-};
+enum class Kind : uint8_t { Unknown, Text, Number, Boolean, Date, Data, Array, Dictionary, Other };
 
 class Writer {
 public:
@@ -45,12 +31,14 @@ public:
 private:
     void fail(const char* reason) { failure = failure ? failure : reason; }
 
-    uint32_t add(const HBObject* object);
-    uint32_t* placeOf(const HBObject* object);
-    void addElements(const HBArray* array);
-    void addEntries(const HBDictionary* dictionary);
+    Kind kindOf(const HBObject* object);
+    uint32_t add(const HBObject* object, uint32_t depth);
+    bool isWrittenAgain(const HBObject* object, Kind kind);
+    uint32_t* placeOf(const HBObject* object, Kind kind);
+    void addElements(const HBArray* array, uint32_t depth);
+    void addEntries(const HBDictionary* dictionary, uint32_t depth);
 
-    uint64_t position() const { return given + bytes.size(); }
+    uint64_t position() const { return given + used; }
     void flush();
     void putBytes(const void* piece, size_t length);
     void put(uint64_t value, size_t length);
@@ -61,75 +49,30 @@ private:
     void putText(const HBString* text);
     void putReferences(uint8_t kind, size_t length, size_t count);
 
+    Kind kinds[kHBFirstIdentityTypeID] = {}; // by type id, as far as they are known
+
     std::vector<const HBObject*> objects; // by number
     std::vector<uint32_t> references;     // of all arrays and dictionaries in the objects' order
     size_t nextReference = 0;
     size_t referenceSize = 0;
 
     const HBPropertyListSink& sink;
-    std::string bytes;  // that the sink hasn't got yet
-    uint64_t given = 0; // how many it has
+    std::unique_ptr<char[]> buffer{new char[kBufferSize + 8]}; // what the sink hasn't got yet
+    size_t used = 0;
+    uint64_t given = 0; // bytes that it has
     bool isStopped = false;
 
     // The numbers + 1 of what is written once; floats and doubles by their bits.
     HBTable<const HBObject*, uint32_t, HBObjectsByValue> texts;
     HBTable<uint64_t, uint32_t> integers, floats, doubles;
     uint32_t emptyArray = 0, emptyDictionary = 0;
+
+    HBTable<const HBObject*> shared; // what has been written and may come again
+    uint32_t repetitions = 0;        // in how many such things we are
+    int64_t writtenAgain = 0;        // bytes
 };
 
 } // namespace
-
-const char* Inspector::findFailure(const HBObject* list)
-{
-    double unfolded = measure(list, 0).bytes;
-    if (!failure && unfolded - bytes > kMaximumWrittenAgain)
-        failure = "it unfolds to too many values";
-    return failure;
-}
-
-Inspector::Extent Inspector::measure(const HBObject* object, uint32_t depth)
-{
-    Extent extent;
-    auto data = HBCast<HBData>(object);
-    bool hasElements = !data && (HBCast<HBArray>(object) || HBCast<HBDictionary>(object));
-    if (!data && !hasElements) {
-        bytes += extent.bytes;
-        return extent;
-    }
-    if (const Extent* known = extents.find(object)) {
-        extent = *known;
-    } else {
-        extent.bytes += data ? double(data->length()) : 0;
-        bytes += extent.bytes;
-        extent.height = hasElements;
-        if (hasElements && depth < kHBPropertyListMaximumDepth) // an array may be inside itself
-            addElements(object, depth + 1, extent);
-        extents.set(object, extent);
-    }
-    if (depth + extent.height > kHBPropertyListMaximumDepth)
-        failure = kHBPropertyListTooDeep;
-    return extent;
-}
-
-void Inspector::addElements(const HBObject* object, uint32_t depth, Extent& extent)
-{
-    auto add = [&](const HBObject* element) {
-        if (failure)
-            return;
-        Extent inner = measure(element, depth);
-        extent.bytes += inner.bytes;
-        extent.height = std::max(extent.height, inner.height + 1);
-    };
-    if (auto array = HBCast<HBArray>(object)) {
-        for (const HBObject* element : *array)
-            add(element);
-    } else {
-        for (auto [key, value] : *HBCast<HBDictionary>(object)) {
-            add(key);
-            add(value);
-        }
-    }
-}
 
 static size_t sizeOfInteger(uint64_t value)
 {
@@ -138,12 +81,10 @@ static size_t sizeOfInteger(uint64_t value)
 
 void Writer::write(const HBObject* list)
 {
-    failure = Inspector().findFailure(list);
-    if (!failure)
-        add(list);
+    add(list, 0);
     if (failure)
         return;
-    bytes = kHBPropertyListMagic;
+    putBytes(kHBPropertyListMagic.data(), kHBPropertyListMagic.size());
     referenceSize = sizeOfInteger(objects.size() - 1);
     std::vector<uint64_t> offsets;
     offsets.reserve(objects.size());
@@ -168,31 +109,58 @@ void Writer::write(const HBObject* list)
 
 void Writer::flush()
 {
-    given += bytes.size();
-    isStopped = isStopped || !sink(bytes.data(), int64_t(bytes.size()));
-    bytes.clear();
+    given += used;
+    isStopped = isStopped || !sink(buffer.get(), int64_t(used));
+    used = 0;
 }
 
 // What is large goes to the sink from where it lies.
 void Writer::putBytes(const void* piece, size_t length)
 {
-    static constexpr size_t kLarge = 4096, kBufferSize = 1 << 16;
-    if (length >= kLarge || bytes.size() >= kBufferSize)
+    static constexpr size_t kLarge = 4096;
+    if (used + std::min(length, kLarge) > kBufferSize || length >= kLarge)
         flush();
     if (length < kLarge) {
-        bytes.append(static_cast<const char*>(piece), length);
+        std::memcpy(buffer.get() + used, piece, length);
+        used += length;
         return;
     }
     given += length;
     isStopped = isStopped || !sink(piece, int64_t(length));
 }
 
-// Gives the object and what is inside their numbers, depth first.
-uint32_t Writer::add(const HBObject* object)
+static Kind classify(const HBObject* object)
 {
+    return HBCast<HBString>(object)    ? Kind::Text
+        : HBCast<HBNumber>(object)     ? Kind::Number
+        : HBCast<HBBoolean>(object)    ? Kind::Boolean
+        : HBCast<HBDate>(object)       ? Kind::Date
+        : HBCast<HBData>(object)       ? Kind::Data
+        : HBCast<HBArray>(object)      ? Kind::Array
+        : HBCast<HBDictionary>(object) ? Kind::Dictionary
+                                       : Kind::Other;
+}
+
+Kind Writer::kindOf(const HBObject* object)
+{
+    if (!object || object->typeID() >= std::size(kinds))
+        return Kind::Other;
+    Kind& kind = kinds[object->typeID()];
+    if (kind == Kind::Unknown)
+        kind = classify(object);
+    return kind;
+}
+
+// Gives the object and what is inside their numbers, depth first.
+uint32_t Writer::add(const HBObject* object, uint32_t depth)
+{
+    Kind kind = kindOf(object);
+    bool hasElements = kind == Kind::Array || kind == Kind::Dictionary;
+    if (hasElements && depth == kHBPropertyListMaximumDepth)
+        fail(kHBPropertyListTooDeep);
     if (objects.size() == UINT32_MAX)
         fail("it holds too many values");
-    uint32_t* place = placeOf(object);
+    uint32_t* place = placeOf(object, kind);
     if (failure || (place && *place))
         return place ? *place - 1 : 0;
 
@@ -200,62 +168,84 @@ uint32_t Writer::add(const HBObject* object)
     objects.push_back(object);
     if (place)
         *place = number + 1;
-    if (auto array = HBCast<HBArray>(object))
-        addElements(array);
-    else if (auto dictionary = HBCast<HBDictionary>(object))
-        addEntries(dictionary);
+    bool isAgain = isWrittenAgain(object, kind);
+    repetitions += isAgain;
+    if (kind == Kind::Array)
+        addElements(static_cast<const HBArray*>(object), depth + 1);
+    else if (kind == Kind::Dictionary)
+        addEntries(static_cast<const HBDictionary*>(object), depth + 1);
+    repetitions -= isAgain;
     return number;
 }
 
-// Where the number of an equal object is kept; null for what is written each time.
-uint32_t* Writer::placeOf(const HBObject* object)
+bool Writer::isWrittenAgain(const HBObject* object, Kind kind)
 {
-    if (HBCast<HBString>(object))
+    bool canRepeat = kind >= Kind::Data && kind <= Kind::Dictionary && object->retainCount() > 1;
+    bool isAgain = canRepeat && !shared.set(object);
+    if (isAgain || repetitions) {
+        writtenAgain += kBytesForValue;
+        if (kind == Kind::Data)
+            writtenAgain += static_cast<const HBData*>(object)->length();
+        if (writtenAgain > kMaximumWrittenAgain)
+            fail("it unfolds to too many values");
+    }
+    return isAgain;
+}
+
+// Where the number of an equal object is kept; null for what is written each time.
+uint32_t* Writer::placeOf(const HBObject* object, Kind kind)
+{
+    if (kind == Kind::Text)
         return &texts[object];
-    if (auto number = HBCast<HBNumber>(object)) {
+    if (kind == Kind::Number) {
+        auto number = static_cast<const HBNumber*>(object);
         if (number->isInteger())
             return &integers[uint64_t(number->integer())];
         auto& table = number->numberType() == kHBNumberTypeFloat ? floats : doubles;
         return &table[std::bit_cast<uint64_t>(number->doubleValue())];
     }
-    if (auto array = HBCast<HBArray>(object))
-        return array->count() ? nullptr : &emptyArray;
-    if (auto dictionary = HBCast<HBDictionary>(object))
-        return dictionary->count() ? nullptr : &emptyDictionary;
+    if (kind == Kind::Array)
+        return static_cast<const HBArray*>(object)->count() ? nullptr : &emptyArray;
+    if (kind == Kind::Dictionary)
+        return static_cast<const HBDictionary*>(object)->count() ? nullptr : &emptyDictionary;
     return nullptr;
 }
 
-void Writer::addElements(const HBArray* array)
+void Writer::addElements(const HBArray* array, uint32_t depth)
 {
     size_t at = references.size();
     references.resize(at + size_t(array->count()));
     for (const HBObject* element : *array) {
-        uint32_t number = add(element);
+        uint32_t number = add(element, depth);
         references[at++] = number;
     }
 }
 
-void Writer::addEntries(const HBDictionary* dictionary)
+void Writer::addEntries(const HBDictionary* dictionary, uint32_t depth)
 {
     auto count = size_t(dictionary->count());
     size_t at = references.size();
     references.resize(at + 2 * count);
     for (auto [key, value] : *dictionary) {
-        if (!HBCast<HBString>(key))
+        if (kindOf(key) != Kind::Text)
             fail(kHBPropertyListKeyIsNoText);
-        uint32_t number = add(key);
+        uint32_t number = add(key, depth);
         references[at++] = number;
     }
     for (auto [key, value] : *dictionary) {
-        uint32_t number = add(value);
+        uint32_t number = add(value, depth);
         references[at++] = number;
     }
 }
 
+// The last bytes of the number. A whole word is written, since that is quicker.
 void Writer::put(uint64_t value, size_t length)
 {
-    uint64_t word = __builtin_bswap64(value);
-    putBytes(reinterpret_cast<const char*>(&word) + 8 - length, length);
+    if (used + length > kBufferSize)
+        flush();
+    uint64_t word = __builtin_bswap64(value << (64 - 8 * length));
+    std::memcpy(buffer.get() + used, &word, sizeof word);
+    used += length;
 }
 
 void Writer::putInteger(uint64_t value)
@@ -274,25 +264,32 @@ void Writer::putMarker(uint8_t kind, size_t length)
 
 void Writer::putObject(const HBObject* object)
 {
-    if (auto text = HBCast<HBString>(object)) {
-        putText(text);
-    } else if (auto number = HBCast<HBNumber>(object)) {
-        putNumber(number);
-    } else if (auto array = HBCast<HBArray>(object)) {
-        putReferences(kHBPropertyListArray, size_t(array->count()), size_t(array->count()));
-    } else if (auto dictionary = HBCast<HBDictionary>(object)) {
-        putReferences(kHBPropertyListDictionary, size_t(dictionary->count()),
-            2 * size_t(dictionary->count()));
-    } else if (auto boolean = HBCast<HBBoolean>(object)) {
-        put(boolean->value ? kHBPropertyListTrue : kHBPropertyListFalse, 1);
-    } else if (auto date = HBCast<HBDate>(object)) {
+    switch (kindOf(object)) {
+    case Kind::Text:
+        return putText(static_cast<const HBString*>(object));
+    case Kind::Number:
+        return putNumber(static_cast<const HBNumber*>(object));
+    case Kind::Boolean:
+        return put(object == kHBTrue ? kHBPropertyListTrue : kHBPropertyListFalse, 1);
+    case Kind::Date:
         put(kHBPropertyListDate, 1);
-        put(std::bit_cast<uint64_t>(date->seconds), 8);
-    } else if (auto data = HBCast<HBData>(object)) {
-        putMarker(kHBPropertyListData, size_t(data->length()));
-        putBytes(data->bytes(), size_t(data->length()));
-    } else {
-        fail(kHBPropertyListUnknownKind);
+        return put(std::bit_cast<uint64_t>(static_cast<const HBDate*>(object)->seconds), 8);
+    case Kind::Data: {
+        auto data = static_cast<const HBData*>(object)->span();
+        putMarker(kHBPropertyListData, data.size());
+        return putBytes(data.data(), data.size());
+    }
+    case Kind::Array: {
+        auto count = size_t(static_cast<const HBArray*>(object)->count());
+        return putReferences(kHBPropertyListArray, count, count);
+    }
+    case Kind::Dictionary: {
+        auto count = size_t(static_cast<const HBDictionary*>(object)->count());
+        return putReferences(kHBPropertyListDictionary, count, 2 * count);
+    }
+    case Kind::Unknown:
+    case Kind::Other:
+        return fail(kHBPropertyListUnknownKind);
     }
 }
 

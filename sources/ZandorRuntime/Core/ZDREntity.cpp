@@ -464,6 +464,8 @@ void ZDREntityCheckArchivedAttributes(ZDREntity* entity)
         {kZDRRendererDelegateKey, nullptr},
         {kZDRPushBlockKey, nullptr},
         {kZDROpenCLProfileKey, nullptr},
+        {"defaultLight"_hb, &kHBBooleanClass},
+        {"delegationBlock"_hb, nullptr},
     };
     for (const KnownAttribute& attribute : known) {
         HBObject* value = ZDREntityGetAttribute(entity, attribute.key);

@@ -100,7 +100,8 @@ static bool readMaterial(ZDRGeometry* geometry, ZDRLibrary* library, int64_t arc
     if (!material)
         return fail("cannot find the specified material", error);
     auto bindInfo = ZDREffectCommonProfileBindInfoCreate();
-    if (bindInfos && !ZDRInitWithPropertyList(bindInfo, bindInfos->at(index), nullptr, error))
+    if (bindInfos && index < bindInfos->count()
+        && !ZDRInitWithPropertyList(bindInfo, bindInfos->at(index), nullptr, error))
         return fail("cannot deserialize the bind information", error);
     ZDRGeometryAppendMaterialWithBindInfo(geometry, material, bindInfo);
     return true;

@@ -159,6 +159,10 @@ bool ZDRImageInitWithPropertyList(
         return false;
     ZDREntityInitWithPropertyList(image, list);
     ZDREntitySetAttribute(image, kZDRImageIsAttachment, nullptr, false);
+    for (HBString* key : {kZDRImageRuntimePath, kZDRImageRelativePath, kZDRImageLocation}) {
+        if (!HBCast<HBString>(ZDREntityGetAttribute(image, key)))
+            ZDREntitySetAttribute(image, key, nullptr, false);
+    }
     if (readFaces(image, options))
         return true;
     if (auto data = list->get<HBData>(kDataKey)) {

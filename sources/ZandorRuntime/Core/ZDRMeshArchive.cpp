@@ -13,6 +13,7 @@
 #include "ZandorRuntime/Utils/ZDRArchiveData.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
+#include <algorithm>
 #include <charconv>
 
 template <class... Arguments>
@@ -297,8 +298,13 @@ static std::vector<Group> groupSources(ZDRLibrary* library, const HBArray* sourc
         auto owner = static_cast<ZDRMeshSource*>(element);
         if (!owner->accessor || isArchivedWithOwner(owner))
             continue;
-        groups.push_back({owner});
+        std::vector<HBRef<ZDRMeshSource>> members; // as they lie in the block
         for (HBRef<ZDRMeshSource> member = owner; member; member = member->nextInBlock.get())
+            members.push_back(member);
+        std::ranges::stable_sort(
+            members, {}, [](const auto& member) { return member->accessor->offset; });
+        groups.push_back({owner});
+        for (const auto& member : members)
             groups.back().add(library, member);
     }
     return groups;

@@ -19,13 +19,14 @@ static bool failAsMalformed(HBRef<HBError>* error)
 
 // Writing
 
-// A node without an entry, a gizmo for example, is left out with all below it.
+// Gizmos and nodes without an entry are left out with all below them.
 static HBRef<HBDictionary> copySerializedHierarchy(ZDRNode* node, ZDRLibrary* library)
 {
+    if (ZDRNodeIsGizmo(node))
+        return nullptr;
     auto entryID = int32_t(ZDRLibraryGetEntryID(library, node));
     if (!entryID) {
-        if (!ZDRNodeIsGizmo(node))
-            ZDRLogErr("ZDRSceneRef _copySerializedHierarchy: lib entry not found");
+        ZDRLogErr("ZDRSceneRef _copySerializedHierarchy: lib entry not found");
         return nullptr;
     }
     auto list = HBMutableDictionaryCreate();

@@ -335,6 +335,38 @@ static std::vector<std::vector<int>> chain(int levels, int references)
     return arrays;
 }
 
+// An array that refers to one piece of data at each of its places.
+static std::string sharedData(uint32_t places, uint32_t length)
+{
+    std::string bytes = "bplist00";
+    auto put = [&](uint64_t value, int length) {
+        while (length--)
+            bytes += char(value >> 8 * length);
+    };
+    put(0xAF12, 2);
+    put(places, 4);
+    bytes.append(places, 1);
+    put(0x4F12, 2);
+    put(length, 4);
+    bytes.append(length, 'x');
+    uint64_t start = bytes.size();
+    put(8, 4);
+    put(14 + places, 4);
+    put(0x0401, 8);
+    put(2, 8);
+    put(0, 8);
+    put(start, 8);
+    return bytes;
+}
+
+TEST(HBPropertyList, ReadsSharedDataWithinReason)
+{
+    auto list = HBCast<HBArray>(read(sharedData(100, 1 << 20)));
+    ASSERT_TRUE(list);
+    EXPECT_EQ(list->at<HBData>(99)->length(), 1 << 20);
+    EXPECT_EQ(read(sharedData(1000, 1 << 20)), nullptr);
+}
+
 TEST(HBPropertyList, ReadsDeepAndSharedArraysWithinReason)
 {
     EXPECT_NE(read(arrays(chain(2500, 1))), nullptr);

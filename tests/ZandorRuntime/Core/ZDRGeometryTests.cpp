@@ -253,7 +253,7 @@ INSTANTIATE_TEST_SUITE_P(ZDRGeometryArchive, GeometryList,
             [] {
                 return withMaterials({"1"_hb, "2"_hb, "1"_hb});
             }},
-        GeometryListCase{"TooFewBindInfos", false, 1,
+        GeometryListCase{"TooFewBindInfos", true, 2,
             [] {
                 return withMaterials(
                     {"1"_hb, "1"_hb}, HBArrayCreate({HBDictionaryCreate().get()}).get());

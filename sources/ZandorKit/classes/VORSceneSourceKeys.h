@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Host/Base/HBString.h"
+
+// What an application may ask for when it loads a scene. A switch is on only when its value is the
+// boolean true.
+
+extern HBString* const VORSceneSourceCreateCameraIfAbsentKey;
+extern HBString* const VORSceneSourceCreateLightIfAbsentKey;
+extern HBString* const VORSceneSourceCreateNormalsIfAbsentKey;
+extern HBString* const VORSceneSourceAdjustInvalidCameraClippingPlanesKey;
+extern HBString* const VORSceneSourceFlattenSceneKey;
+extern HBString* const VORSceneSourceConvertToYUpIfNeeded;
+extern HBString* const VORSceneSourceConvertToUnit;  // metres, 0 for none
+extern HBString* const VORSceneSourceUseSafeModeKey; // nothing from the network or system folders
+extern HBString* const VORSceneSourceAssetDirectoryURLsKey; // array, searched for images
+extern HBString* const VORSceneSourceOverrideAssetURLsKey;  // only the asset folders are searched
+extern HBString* const VORSceneSourceCheckConsistencyKey;
+extern HBString* const VORSceneSourceSkipConsistencyCheckKey;
+extern HBString* const VORSceneSourceStrictConformanceKey;
+extern HBString* const VORSceneSourceForceMorphNormals;
+extern HBString* const VORSceneSourceVerboseMode;
+extern HBString* const VORSceneSourceSceneIndexKey; // number
+extern HBString* const VORSceneSourceFormatHint;    // no effect
+
+// What a source tells of the document that it has loaded.
+
+extern HBString* const VORSceneSourceAssetContributorsKey; // dictionaries with the next two
+extern HBString* const VORSceneSourceAssetAuthorKey;
+extern HBString* const VORSceneSourceAssetAuthoringToolKey;
+extern HBString* const VORSceneSourceAssetCreatedDateKey;
+extern HBString* const VORSceneSourceAssetModifiedDateKey;
+extern HBString* const VORSceneSourceAssetUpAxisKey; // "0.0 1.0 0.0"
+extern HBString* const VORSceneSourceAssetUnitKey;   // dictionary with the next two
+extern HBString* const VORSceneSourceAssetUnitNameKey;
+extern HBString* const VORSceneSourceAssetUnitMeterKey;
+extern HBString* const VORSceneSourceGeometryMemoryUsageKey; // bytes
+extern HBString* const VORSceneSourceTextureMemoryUsageKey;  // bytes
+
+// Formats.
+extern HBString* const VORSceneSourceFormatCOLLADA; // "dae"
+extern HBString* const VORSceneSourceFormatZDR;     // "zdr"

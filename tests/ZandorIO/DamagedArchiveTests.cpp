@@ -1,0 +1,142 @@
+#include "ZandorIO/SceneFixtures.h"
+
+#include "Host/Base/HBArray.h"
+#include "Host/Base/HBPropertyList.h"
+#include "Host/Graphics/HGImageWriter.h"
+#include "LogLines.h"
+#include "ZandorIO/ZDRIOHKZipFileArchive.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRImageLoading.h"
+#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
+
+#include <random>
+
+// Whatever loads must work without the source it came from.
+static void use(Load loaded)
+{
+    HBRef<ZDRScene> scene = loaded.scene;
+    loaded = {};
+    if (!scene)
+        return;
+    ZDRNode* root = ZDRSceneGetRootNode(scene);
+    ZDRAABB box;
+    if (root)
+        ZDRNodeApplyHierarchy(root, [&](ZDRNode* node) {
+            ZDRNodeGetBoundingBox(node, true, &box);
+            return 0;
+        });
+    for (double time : {0.0, 0.5, 1.0}) {
+        ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(scene));
+        ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(scene), 0, time);
+    }
+    TemporaryFolder folder;
+    save(scene, folder / "again.zdr");
+}
+
+static HBRef<HBObject> makeSenselessValue(std::mt19937& random)
+{
+    switch (random() % 7) {
+    case 0:
+        return HBNumberCreate(-1);
+    case 1:
+        return HBNumberCreate(INT32_MAX);
+    case 2:
+        return HBNumberCreate(INT64_MAX);
+    case 3:
+        return HBNumberCreate(std::nan(""));
+    case 4:
+        return HBStringCreate("");
+    case 5:
+        return HBArrayCreate();
+    }
+    return HBDictionaryCreate();
+}
+
+// A copy in which about one value in `rarity` has been replaced.
+static HBRef<HBObject> corrupt(HBObject* value, std::mt19937& random, int rarity)
+{
+    if (random() % uint32_t(rarity) == 0)
+        return makeSenselessValue(random);
+    if (auto dictionary = HBCast<HBDictionary>(value)) {
+        auto copy = HBMutableDictionaryCreate();
+        for (auto [key, member] : *dictionary)
+            copy->set(key, corrupt(member, random, rarity));
+        return copy;
+    }
+    if (auto array = HBCast<HBArray>(value)) {
+        auto copy = HBMutableArrayCreate();
+        for (HBObject* member : *array) {
+            copy->append(corrupt(member, random, rarity));
+            if (random() % uint32_t(rarity) == 0)
+                copy->append(member);
+        }
+        return copy;
+    }
+    return value;
+}
+
+// Cut short, or with a few other bits.
+static HBRef<HBData> damageBytes(const HBData* whole, std::mt19937& random)
+{
+    auto damaged = HBDataCreateMutableCopy(whole);
+    auto length = uint64_t(whole->length());
+    if (random() % 3 == 0)
+        damaged->setLength(int64_t(random() % length));
+    for (int bit = 0; bit < 4 && uint64_t(damaged->length()) == length; bit++)
+        damaged->mutableBytes()[random() % length] ^= uint8_t(1 << random() % 8);
+    return damaged;
+}
+
+class DamagedArchive : public testing::Test {
+protected:
+    DamagedArchive()
+    {
+        auto scene = makeFullScene();
+        animate(findNode(scene, "b"));
+        ZDRGeometry* geometry = ZDRNodeGetGeometry(findNode(scene, "c"));
+        auto bitmap = HGBitmapCreate(4, 4);
+        auto picture = HGBitmapCopyEncoded(bitmap, HGFileFormat::PNG);
+        ZDREffectSlotSetImage(diffuseOf(ZDRGeometryGetMaterialAtIndex(geometry, 0)),
+            ZDRImageCreateWithData(picture).get());
+        ZDRGeometrySetMesh(
+            geometry, ZDRMeshCreateCopyWithInterleavedSources(makeQuad().get()).get());
+        auto options = HBDictionaryCreate({{kZDRIOSerializationKeepsReferencesToFiles, kHBFalse}});
+        TemporaryFolder folder;
+        EXPECT_TRUE(save(scene, folder / "scene.zdr", options));
+        file = HBFileRead(folder / "scene.zdr");
+    }
+
+    LogLines log;
+    std::mt19937 random{7};
+    HBRef<HBData> file;
+};
+
+TEST_F(DamagedArchive, DoesNoHarmWithOtherBytes)
+{
+    for (int i = 0; i < 150; i++)
+        use(load(ZDRSceneSourceCreateWithData(damageBytes(file, random).get())));
+}
+
+TEST_F(DamagedArchive, DoesNoHarmInsideAZipFile)
+{
+    auto envelope = HBDictionaryCreateMutableCopy(
+        HBCast<HBDictionary>(HBPropertyListCreateWithData(file)).get());
+    envelope->set("zipped"_hb, kHBTrue);
+    auto zipped = ZDRIOCreateZippedData(file);
+    for (int i = 0; i < 150; i++) {
+        // A checksum finds out most of what happens to the zip file itself.
+        auto body = i % 2 ? damageBytes(zipped, random)
+                          : ZDRIOCreateZippedData(damageBytes(file, random).get());
+        envelope->set("zippedData"_hb, body);
+        use(load(ZDRSceneSourceCreateWithData(HBPropertyListCreateData(envelope).get())));
+    }
+}
+
+TEST_F(DamagedArchive, DoesNoHarmWithSenselessValues)
+{
+    auto tree = HBPropertyListCreateWithData(file);
+    for (int i = 0; i < 300; i++) {
+        if (auto data = HBPropertyListCreateData(corrupt(tree, random, 60 + i).get()))
+            use(load(ZDRSceneSourceCreateWithData(data)));
+    }
+}
