@@ -4,6 +4,7 @@
 #include "Host/Base/HBNumber.h"
 #include "Host/Base/HBPropertyListInternal.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
@@ -121,7 +122,7 @@ void Writer::putBytes(const void* piece, size_t length)
     if (used + std::min(length, kLarge) > kBufferSize || length >= kLarge)
         flush();
     if (length < kLarge) {
-        std::memcpy(buffer.get() + used, piece, length);
+        std::copy_n(static_cast<const char*>(piece), length, buffer.get() + used);
         used += length;
         return;
     }
