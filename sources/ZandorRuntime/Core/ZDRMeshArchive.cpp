@@ -383,6 +383,15 @@ static ZDRMeshSource* findSource(ZDRLibrary* library, int64_t archivedID)
     return HBCast<ZDRMeshSource>(ZDRLibraryGetEntry(library, type, entryID));
 }
 
+// Tools make room for a value at every vertex, also in sources that have none: its length must not
+// be the file's choice. Nothing is larger than a matrix of doubles.
+static bool hasValuesOfVertices(const ZDRMeshSource* source)
+{
+    constexpr int64_t kLargestValue = 16 * sizeof(double);
+    return source->accessor
+        && ZDRSourceAccessorGetPlatformValueLength(source->accessor) <= kLargestValue;
+}
+
 static bool addSource(ZDRMesh* mesh, ZDRLibrary* library, HBObject* archived, HBRef<HBError>* error)
 {
     HBRef<ZDRMeshSource> source;
@@ -395,7 +404,7 @@ static bool addSource(ZDRMesh* mesh, ZDRLibrary* library, HBObject* archived, HB
         source = ZDRMeshSourceCreate();
         ZDRInitWithPropertyList(source, archived, nullptr, nullptr);
     }
-    if (!source->accessor || ZDRMeshAddSource(mesh, source) < 0)
+    if (!hasValuesOfVertices(source) || ZDRMeshAddSource(mesh, source) < 0)
         ZDRLogWarn("Mesh deserialization: left out a source that can't be used");
     return true;
 }

@@ -266,6 +266,11 @@ INSTANTIATE_TEST_SUITE_P(ZDRMeshArchive, BadMeshSource,
             [](Document& d) { setInteger(accessorOfNormals(d), "componentsType"_hb, 77); }},
         HostileMeshCase{"HugeCount",
             [](Document& d) { setInteger(accessorOfNormals(d), "valuesCount"_hb, 2147483647); }},
+        HostileMeshCase{"HugeValuesWithoutData",
+            [](Document& d) {
+                setInteger(accessorOfNormals(d), "valuesCount"_hb, 0);
+                setInteger(accessorOfNormals(d), "componentsPerValue"_hb, 200000000);
+            }},
         HostileMeshCase{"UnknownOwnerType",
             [](Document& d) { accessorOfNormals(d)->set("sourceTypeID"_hb, "mesh"_hb); }}),
     [](const auto& info) { return info.param.name; });
