@@ -185,9 +185,14 @@ void ZDRAnimationChannelComputeTargetsIfNeeded(ZDRAnimationChannel* channel, HBO
 
 void ZDRAnimationChannelMakeRelative(ZDRAnimationChannel* channel)
 {
-    applyToMembers(channel, [](ZDRAnimationChannel* member) {
-        if (member->targetPath)
-            member->target = nullptr;
+    auto owner = channel->animation ? ZDRAnimationGetOwner(channel->animation) : nullptr;
+    applyToMembers(channel, [&owner](ZDRAnimationChannel* member) {
+        if (!member->targetPath)
+            return;
+        member->target = nullptr;
+        // Copies of the owner share the channel, and have values of their own to drive.
+        if (owner && member->targetRoot.get() == owner.get())
+            ZDRAnimationChannelSetTargetRoot(member, nullptr);
     });
 }
 

@@ -351,6 +351,23 @@ TEST_F(AnimationManager, LeavesAnimationsInSceneTimeToTheSceneClock)
     EXPECT_FALSE(ZDRAnimationManagerContainsSceneTimeBasedAnimation(manager));
 }
 
+TEST_F(AnimationManager, MovesTheCopyOfAMovingNode)
+{
+    auto original = ZDRNodeCreate();
+    ZDRNodeAddChildNode(node, original);
+    auto animation = makeAnimation(0.0, 10.0);
+    ZDRAnimationSetIsSceneTimeBased(animation, true);
+    auto channel = ZDRCreateAnimationChannelWithObjectAndPath(original, "translation.x"_hb);
+    ZDRAnimationChannelSetAnimation(channel, animation);
+    ZDREntityAddAnimationForKey(original, animation, channel, kFirst);
+    auto copy = ZDRNodeCreateCopy(original, false);
+    ZDRNodeAddChildNode(node, copy);
+    sceneTime = 0.5;
+    frame(0);
+    for (ZDRNode* moving : {original.get(), copy.get()})
+        EXPECT_EQ(ZDRTransformsGetMatrix(ZDRNodeGetTransform(moving)).m[12], 5);
+}
+
 TEST_F(AnimationManager, DoesNotKeepTheSceneThatItAnimates)
 {
     uint64_t sceneID = ZDRGetSceneID(scene);
