@@ -164,16 +164,15 @@ bool ZDRSimpleAnimationSetup(
     ZDRSimpleAnimation* animation, ZDRAnimationManager*, ZDRModelTarget* target)
 {
     ZDRBaseType type = target->baseType;
-    animation->interpolator = ZDRKeyFrameInterpolatorForType(type, target->typeSemantic);
-    if (!animation->interpolator)
-        return false;
-    bool isComplete = fits(animation->startValue, type) && fits(animation->byValue, type)
-        && fits(animation->endValue, type) && completeValues(animation, type);
+    auto interpolator = ZDRKeyFrameInterpolatorForType(type, target->typeSemantic);
+    bool isComplete = interpolator && fits(animation->startValue, type)
+        && fits(animation->byValue, type) && fits(animation->endValue, type)
+        && completeValues(animation, type);
     bool isEmpty = !animation->startValue && !animation->byValue && !animation->endValue;
-    if (!isComplete || (isEmpty && !takePresentValue(animation, target))) {
-        animation->interpolator = nullptr;
+    // It may be driving another target, and goes on with that.
+    if (!isComplete || (isEmpty && !takePresentValue(animation, target)))
         return false;
-    }
+    animation->interpolator = interpolator;
     animation->fromIsCurrent |= !animation->startValue;
     animation->toIsCurrent |= !animation->endValue;
     return true;

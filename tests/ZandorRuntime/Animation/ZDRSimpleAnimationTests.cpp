@@ -104,6 +104,9 @@ TEST(ZDRSimpleAnimation, DrivesOnlyWhatItsValuesFit)
     EXPECT_TRUE(ZDRAnimationSetup(animation, nullptr, targetOf(node, "alpha").get()));
     auto image = ZDRModelTargetCreate(node, &node->geometry, kZDRBaseTypePtr, {});
     EXPECT_FALSE(ZDRAnimationSetup(animation, nullptr, image));
+    float value = 0;
+    EXPECT_TRUE(ZDRAnimationEvaluate(animation, false, &value, 1)); // alpha still moves
+    EXPECT_EQ(value, 1);
 }
 
 TEST(ZDRSimpleAnimation, IsSetUpAnewAfterItIsCopied)
