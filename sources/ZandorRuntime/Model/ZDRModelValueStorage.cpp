@@ -280,14 +280,21 @@ static void write(const ZDRModelTarget* target, const ZDRValue* value)
 
 ZDRModelValueScope::ZDRModelValueScope(const ZDRModelValueStorage* storage)
 {
+    // A matrix comes after the angles and positions that it holds: of an angle alone one can't tell
+    // which others it belongs to.
+    std::vector<const Item*> items;
+    for (auto [address, item] : storage->items)
+        items.push_back(item);
+    std::ranges::stable_sort(items, {}, [](const Item* item) { return placeOf(item).length; });
+
     // All are read before the first one is written, since some change with each other.
-    for (auto [address, item] : storage->items) {
+    for (const Item* item : items) {
         auto value = ZDRValueCreateCopy(item->modelValue);
-        ZDRGetValue(
-            item->target->target, address, ZDRValueGetBytes(value), ZDRValueGetLength(value));
+        ZDRGetValue(item->target->target, item->target->targetAddress, ZDRValueGetBytes(value),
+            ZDRValueGetLength(value));
         shown.push_back({item->target, value});
     }
-    for (auto [address, item] : storage->items)
+    for (const Item* item : items)
         write(item->target, item->modelValue);
 }
 

@@ -146,6 +146,23 @@ TEST_F(ModelValues, BecomeWhatIsOnScreenInAllForms)
 }
 
 // A vector and its first component lie at one address.
+TEST_F(ModelValues, StandInTheObjectsForAWhile)
+{
+    track(node, "transform");
+    auto angle = track(node, "rotation.euler.y");
+    set(node, "rotation.euler", ZDRVector3{0.3, 2, 0.4});
+    ZDRMatrix4x4 model = ZDRTransformsGetMatrix(transforms);
+    nextFrame();
+    show(angle, 1.0);
+    ZDRMatrix4x4 shown = ZDRTransformsGetMatrix(transforms);
+    EXPECT_FALSE(isNear(shown, model, 0.1));
+    {
+        ZDRModelValueScope scope(storage);
+        EXPECT_TRUE(isNear(ZDRTransformsGetMatrix(transforms), model, 1e-12));
+    }
+    EXPECT_TRUE(isNear(ZDRTransformsGetMatrix(transforms), shown, 1e-12));
+}
+
 TEST_F(ModelValues, AreAsWideAsTheWidestType)
 {
     set(node, "translation", ZDRVector3{1, 2, 3});
