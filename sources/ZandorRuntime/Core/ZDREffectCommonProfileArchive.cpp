@@ -9,6 +9,8 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Utils/ZDRPropertyList.h"
 
+#include <algorithm>
+
 static HBString* const kLightingModelKey = "function"_hb;
 static HBString* const kDoubleSidedKey = "double sided"_hb;
 static HBString* const kCullModeKey = "cullMode"_hb;
@@ -285,14 +287,17 @@ static bool bindImage(ZDREffectCommonProfile* profile, int32_t property, ZDRLibr
     return true;
 }
 
+// Ends at the first image that is not there, so the order decides which ones the others are.
 bool ZDREffectCommonProfileFinalizeDeserialization(
     HBObject* object, ZDRLibrary* library, HBObject* value, HBRef<HBError>* error)
 {
+    static constexpr ZDREffectProperty kOrder[kZDREffectSlotCount] = {kZDREffectPropertyEmission,
+        kZDREffectPropertyAmbient, kZDREffectPropertyDiffuse, kZDREffectPropertySpecular,
+        kZDREffectPropertyReflective, kZDREffectPropertyTransparent, kZDREffectPropertyNormal,
+        kZDREffectPropertyFilter};
     auto profile = static_cast<ZDREffectCommonProfile*>(object);
     auto list = HBCast<HBDictionary>(value);
-    for (int32_t property = 0; list && property < kZDREffectSlotCount; property++) {
-        if (!bindImage(profile, property, library, list, error))
-            return false;
-    }
-    return true;
+    return !list || std::ranges::all_of(kOrder, [&](ZDREffectProperty property) {
+        return bindImage(profile, property, library, list, error);
+    });
 }

@@ -322,6 +322,11 @@ static void fillBindInfos(ZDRGeometry* geometry, int64_t count)
         geometry->bindInfos->append(ZDREffectCommonProfileBindInfoCreate());
 }
 
+static HBRef<ZDREffectCommonProfileBindInfo> orDefault(ZDREffectCommonProfileBindInfo* bindInfo)
+{
+    return bindInfo ? HBRef(bindInfo) : ZDREffectCommonProfileBindInfoCreate();
+}
+
 static bool hasMaterialAt(const ZDRGeometry* geometry, int64_t index)
 {
     if (uint64_t(index) < uint64_t(geometry->materials->count()))
@@ -356,10 +361,7 @@ void ZDRGeometryInsertMaterialWithBindInfoAtIndex(ZDRGeometry* geometry, ZDRMate
     if (!hasMaterialAt(geometry, index))
         return;
     fillBindInfos(geometry, index);
-    HBRef<ZDREffectCommonProfileBindInfo> info = bindInfo;
-    if (!info)
-        info = ZDREffectCommonProfileBindInfoCreate();
-    geometry->bindInfos->insert(index, info);
+    geometry->bindInfos->insert(index, orDefault(bindInfo).get());
     geometry->materials->insert(index, material);
     joinScene(geometry, material);
     materialsDidChange(geometry);
@@ -378,7 +380,7 @@ void ZDRGeometryReplaceMaterialAndBindInfoAtIndex(ZDRGeometry* geometry, ZDRMate
         return;
     HBRef<ZDRMaterial> old = ZDRGeometryGetMaterialAtIndex(geometry, index);
     fillBindInfos(geometry, index + 1);
-    geometry->bindInfos->replace(index, bindInfo);
+    geometry->bindInfos->replace(index, orDefault(bindInfo).get());
     geometry->materials->replace(index, material);
     joinScene(geometry, material);
     leaveScene(geometry, old);

@@ -112,8 +112,10 @@ bool ZDRGeometryFinalizeDeserialization(
 {
     auto geometry = static_cast<ZDRGeometry*>(object);
     auto list = HBCast<HBDictionary>(value);
-    if (!list || !readMesh(geometry, library, list, error))
-        return !list;
+    if (!list)
+        return true;
+    if (!readMesh(geometry, library, list, error))
+        return false;
     auto materials = list->get<HBArray>(kMaterialsKey);
     auto bindInfos = list->get<HBArray>(kBindInfosKey);
     for (int64_t i = 0; materials && i < materials->count(); i++) {

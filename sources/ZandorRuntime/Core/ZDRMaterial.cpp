@@ -131,7 +131,7 @@ static bool initWithPropertyList(
 
     HBObject* profileList = findProfileList(list, ZDRLibraryFromOptions(options));
     ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(material);
-    if (profileList && !ZDRInitWithPropertyList(profile, profileList, options, nullptr))
+    if (profile && profileList && !ZDRInitWithPropertyList(profile, profileList, options, nullptr))
         ZDRLogWarn("Could not deserialize an effect");
 
     // The profile's list may say something else; these count.
@@ -147,19 +147,19 @@ static bool initWithPropertyList(
 static bool finalizeDeserialization(
     HBObject* object, ZDRLibrary* library, HBObject* value, HBRef<HBError>* error)
 {
+    ZDREffectCommonProfile* profile =
+        ZDRMaterialGetCommonProfile(static_cast<ZDRMaterial*>(object));
     auto list = HBCast<HBDictionary>(value);
     HBObject* profileList = list ? findProfileList(list, library) : nullptr;
-    return !profileList
-        || ZDRFinalizeDeserialization(
-            ZDRMaterialGetCommonProfile(static_cast<ZDRMaterial*>(object)), library, profileList,
-            error);
+    return !profile || !profileList
+        || ZDRFinalizeDeserialization(profile, library, profileList, error);
 }
 
 static void fillLibraryForSerialization(
     HBObject* object, ZDRLibrary* library, HBDictionary* options)
 {
-    ZDRFillLibraryForSerialization(
-        ZDRMaterialGetCommonProfile(static_cast<ZDRMaterial*>(object)), library, options);
+    if (auto profile = ZDRMaterialGetCommonProfile(static_cast<ZDRMaterial*>(object)))
+        ZDRFillLibraryForSerialization(profile, library, options);
 }
 
 static constexpr ZDRProtocolWords protocols{

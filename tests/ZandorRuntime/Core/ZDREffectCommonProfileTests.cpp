@@ -32,6 +32,8 @@ static ZDREffectSlot* diffuseOf(Profile* profile)
 
 // Reports
 
+namespace {
+
 enum Outdated { Nothing, Opacity, OpacityAndImages };
 
 struct ChangeCase {
@@ -43,6 +45,8 @@ struct ChangeCase {
 };
 
 class ZDRProfileChange : public testing::TestWithParam<ChangeCase> { };
+
+} // namespace
 
 // A profile without a material says in the log what it would report.
 TEST_P(ZDRProfileChange, ReportsWhatTakesAnotherProgram)
@@ -74,9 +78,13 @@ INSTANTIATE_TEST_SUITE_P(Floats, ZDRProfileChange,
             [](Profile* p) { setFloat(p, 10, 0.5f); }},
         ChangeCase{"TransparencyBetween", 0, Nothing, [](Profile* p) { setFloat(p, 10, 0.6f); },
             [](Profile* p) { setFloat(p, 10, 0.5f); }},
+        ChangeCase{"TransparencyFrom0", 1, Opacity, [](Profile* p) { setFloat(p, 10, 0.5f); },
+            [](Profile* p) { setFloat(p, 10, 0); }},
         ChangeCase{"SameTransparency", 0, Nothing, [](Profile* p) { setFloat(p, 10, 1); }},
         ChangeCase{"RefractionBetween", 0, Nothing, [](Profile* p) { setFloat(p, 11, 1.5f); }},
         ChangeCase{"RefractionTo0", 1, Nothing, [](Profile* p) { setFloat(p, 11, 0); }},
+        ChangeCase{"RefractionFrom0", 1, Nothing, [](Profile* p) { setFloat(p, 11, 1.5f); },
+            [](Profile* p) { setFloat(p, 11, 0); }},
         ChangeCase{"FresnelFrom0", 1, Nothing, [](Profile* p) { setFloat(p, 12, 2); }},
         ChangeCase{"ShininessTo0", 0, Nothing, [](Profile* p) { setFloat(p, 8, 0); }},
         ChangeCase{"ReflectivityTo0", 0, Nothing, [](Profile* p) { setFloat(p, 9, 0); }}),
@@ -158,6 +166,9 @@ INSTANTIATE_TEST_SUITE_P(Slots, ZDRProfileChange,
         ChangeCase{"IntensityTo1", 0, Nothing,
             [](Profile* p) { ZDREffectCommonProfileSetIntensity(p, 2, 1); },
             [](Profile* p) { ZDREffectCommonProfileSetIntensity(p, 2, .5f); }},
+        ChangeCase{"IntensityFrom0", 1, Nothing,
+            [](Profile* p) { ZDREffectCommonProfileSetIntensity(p, 2, .3f); },
+            [](Profile* p) { ZDREffectCommonProfileSetIntensity(p, 2, 0); }},
         ChangeCase{"PropertyWithoutASlot", 0, Nothing,
             [](Profile* p) {
                 setColor(p, 8, {1, 0, 0, 1});
@@ -170,6 +181,9 @@ INSTANTIATE_TEST_SUITE_P(Animated, ZDRProfileChange,
         ChangeCase{"TransparencyBetween", 0, Nothing,
             [](Profile* p) { animate(p, &p->transparency, .6f); },
             [](Profile* p) { animate(p, &p->transparency, .5f); }},
+        ChangeCase{"TransparencyTo0", 0, Nothing,
+            [](Profile* p) { animate(p, &p->transparency, 0.f); },
+            [](Profile* p) { animate(p, &p->transparency, .5f); }},
         ChangeCase{"Shininess", 0, Nothing, [](Profile* p) { animate(p, &p->shininess, 2.f); }},
         ChangeCase{"PerVertex", 1, Nothing, [](Profile* p) { animate(p, &p->perPixelLit, false); }},
         ChangeCase{"Colour", 1, Opacity,
@@ -181,8 +195,27 @@ INSTANTIATE_TEST_SUITE_P(Animated, ZDRProfileChange,
         ChangeCase{"Intensity", 1, Nothing,
             [](Profile* p) { animate(diffuseOf(p), &diffuseOf(p)->intensity, .5f); }},
         ChangeCase{"NoImage", 1, OpacityAndImages,
-            [](Profile* p) { animate<ZDRImage*>(diffuseOf(p), &diffuseOf(p)->image, nullptr); }}),
+            [](Profile* p) { animate<ZDRImage*>(diffuseOf(p), &diffuseOf(p)->image, nullptr); }},
+        ChangeCase{"NoImageProxy", 1, OpacityAndImages,
+            [](Profile* p) {
+                animate<ZDRImageProxy*>(diffuseOf(p), &diffuseOf(p)->imageProxy, nullptr);
+            }},
+        ChangeCase{"NoTexture", 1, OpacityAndImages,
+            [](Profile* p) {
+                animate<ZDRTexture*>(diffuseOf(p), &diffuseOf(p)->texture, nullptr);
+            }}),
     nameOf);
+
+TEST(ZDREffectCommonProfile, ForgetsWhichProxiesHaveRunWhenOneChanges)
+{
+    auto material = ZDRMaterialCreate();
+    Profile* profile = ZDRMaterialGetCommonProfile(material);
+    profile->proxyCache = 0xFFFF;
+    ZDREffectCommonProfileSetImage(profile, 2, ZDRImageCreateWithType(kZDRImageType2D).get());
+    EXPECT_EQ(profile->proxyCache, 0xFFFF);
+    ZDREffectCommonProfileSetImageProxy(profile, 2, HBCreate<ZDRImageProxy>().get());
+    EXPECT_EQ(profile->proxyCache, 0xFC00);
+}
 
 TEST(ZDREffectSlot, KeepsTheImageThatAnAnimationGivesIt)
 {
@@ -212,6 +245,17 @@ TEST(ZDREffectSlot, OutlivesWhatItReportsTo)
     EXPECT_EQ(log.take().size(), 1u);
 }
 
+TEST(ZDREffectCommonProfile, StartsWithAColourForEachProperty)
+{
+    static constexpr ZDRColor4 black{0, 0, 0, 1}, grey{.2f, .2f, .2f, 1}, white{1, 1, 1, 1};
+    static constexpr ZDRColor4 colors[] = {
+        black, grey, white, black, black, white, white, white}; // emission to normal
+    auto profile = ZDREffectCommonProfileCreate(nullptr);
+    for (int32_t property = 0; property < kZDREffectSlotCount; property++)
+        EXPECT_EQ(*ZDREffectCommonProfileGetColor(profile, property), colors[property]) << property;
+    EXPECT_EQ(ZDREffectCommonProfileGetColor(profile, kZDREffectSlotCount), nullptr);
+}
+
 TEST(ZDREffectCommonProfile, KeepsItsLightingModelForANumberThatIsNone)
 {
     LogLines log;
@@ -225,6 +269,8 @@ TEST(ZDREffectCommonProfile, KeepsItsLightingModelForANumberThatIsNone)
 
 // Hash codes
 
+namespace {
+
 struct SlotHashCase {
     const char* name;
     uint32_t hash;
@@ -235,6 +281,8 @@ struct SlotHashCase {
 };
 
 class ZDRSlotHash : public testing::TestWithParam<SlotHashCase> { };
+
+} // namespace
 
 TEST_P(ZDRSlotHash, TellsWhatTheShaderNeeds)
 {
@@ -268,6 +316,8 @@ TEST(ZDREffectSlot, CountsAnUnreadableImageAsNone)
     EXPECT_EQ(ZDREffectSlotGetHashCode(slot), 0x01u);
 }
 
+namespace {
+
 struct ProfileHashCase {
     const char* name;
     uint16_t hash;
@@ -275,6 +325,8 @@ struct ProfileHashCase {
 };
 
 class ZDRProfileHash : public testing::TestWithParam<ProfileHashCase> { };
+
+} // namespace
 
 TEST_P(ZDRProfileHash, HasAPlaceForEachSwitch)
 {
@@ -332,6 +384,8 @@ TEST(ZDREffectCommonProfile, HashesFloatsThatSwitchAnEffectOff)
 
 // Opacity
 
+namespace {
+
 struct OpacityCase {
     const char* name;
     bool isOpaque;
@@ -342,6 +396,8 @@ struct OpacityCase {
 };
 
 class ZDRProfileOpacity : public testing::TestWithParam<OpacityCase> { };
+
+} // namespace
 
 TEST_P(ZDRProfileOpacity, FollowsTheTransparencyMode)
 {

@@ -1,9 +1,10 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 
 #include "FinalizeFromLibrary.h"
-#include "LogLines.h"
+#include "WarningLines.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
+#include "ZandorRuntime/Core/ZDREffectSlot.h"
 #include "ZandorRuntime/Core/ZDRLOD.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
@@ -54,6 +55,11 @@ TEST(ZDRGeometry, KeepsBindInfosBesideTheirMaterials)
     EXPECT_EQ(ZDRGeometryGetBindInfoAtIndex(geometry, 0), bindInfo.get());
     EXPECT_TRUE(log.take().empty());
 
+    // The old one belongs to the material that goes.
+    ZDRGeometryReplaceMaterialAndBindInfoAtIndex(geometry, ZDRMaterialCreate().get(), nullptr, 0);
+    ASSERT_NE(ZDRGeometryGetBindInfoAtIndex(geometry, 0), nullptr);
+    EXPECT_NE(ZDRGeometryGetBindInfoAtIndex(geometry, 0), bindInfo.get());
+
     ZDRGeometryRemoveMaterialAndBindInfoAtIndex(geometry, 1);
     ZDRGeometryReplaceMaterialAtIndex(geometry, ZDRMaterialCreate().get(), -1);
     EXPECT_EQ(log.take().size(), 2u);
@@ -80,6 +86,10 @@ TEST(ZDRGeometry, TakesItsMaterialsIntoAndOutOfTheScene)
     EXPECT_EQ(ZDRGetSceneID(shared), 7u);
     ZDRGeometryRemoveMaterialAndBindInfoAtIndex(copy, 0);
     EXPECT_EQ(ZDRGetSceneID(after), 0u);
+
+    ZDRGeometryAppendMaterial(copy, after);
+    ZDRGeometryRemoveAllMaterialsAndBindInfo(copy); // which says nothing to them
+    EXPECT_EQ(ZDRGetSceneID(after), 7u);
 }
 
 TEST(ZDRGeometry, TellsItsNodesOfChanges)
@@ -100,6 +110,22 @@ TEST(ZDRGeometry, TellsItsNodesOfChanges)
     EXPECT_TRUE(boxIsDirty(node));
     ZDRNodeSetGeometry(node, nullptr);
     EXPECT_FALSE(isToldOf(node, geometry));
+}
+
+TEST(ZDRGeometry, TellsItsNodesOfChangesOfItsCustomSlots)
+{
+    LogLines log;
+    auto node = ZDRNodeCreate();
+    auto geometry = ZDRGeometryCreate();
+    ZDRNodeSetGeometry(node, geometry);
+    auto slot = ZDREffectSlotCreate(geometry, kZDREffectSlotCustom);
+    auto slotOfNode = ZDREffectSlotCreate(node, kZDREffectSlotCustom);
+    node->flags &= ~kZDRNodeLocalBoxDirty;
+    ZDREffectSlotSetColor(slotOfNode, nullptr);
+    EXPECT_FALSE(boxIsDirty(node));
+    ZDREffectSlotSetColor(slot, nullptr);
+    EXPECT_TRUE(boxIsDirty(node));
+    EXPECT_TRUE(log.take().empty());
 }
 
 TEST(ZDRGeometry, TellsItsNodesOfChangesOfTheLevelsOfDetail)
@@ -186,6 +212,20 @@ TEST(ZDRGeometry, KnowsItsDerivedTypes)
     EXPECT_FALSE(HBTypeIsZDRGeometry(0));
 }
 
+TEST(ZDRGeometry, SaysOnceThatACallIsDeprecated)
+{
+    WarningLines log;
+    auto geometry = ZDRGeometryCreate();
+    ZDRGeometryAppendMaterial(geometry, ZDRMaterialCreate().get());
+    EXPECT_EQ(ZDRGeometryGetMaterialsCount(geometry), 1);
+    EXPECT_EQ(ZDRGeometryGetMaterialsCount(geometry), 1);
+    auto lines = log.take();
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_NE(lines[0].find("ZDRGeometryGetMaterialsCount is deprecated please use "
+                            "ZDRGeometryGetMaterialsAndBindInfoCount instead"),
+        std::string::npos);
+}
+
 // Archives
 
 TEST(ZDRGeometryArchive, BringsBackMeshAndMaterials)
@@ -215,6 +255,8 @@ TEST(ZDRGeometryArchive, BringsBackMeshAndMaterials)
         ZDRGeometryGetBindInfoAtIndex(read, 1), ZDREffectCommonProfileBindInfoCreate().get()));
 }
 
+namespace {
+
 struct GeometryListCase {
     const char* name;
     bool isRead;
@@ -223,6 +265,8 @@ struct GeometryListCase {
 };
 
 class GeometryList : public testing::TestWithParam<GeometryListCase> { };
+
+} // namespace
 
 TEST_P(GeometryList, FailsAtAnEntryThatIsNotThere)
 {

@@ -55,6 +55,8 @@ TEST(ZDRMaterial, CopiesEverythingButItsProgram)
 
 // Key paths
 
+namespace {
+
 struct MaterialPathCase {
     const char* path;
     ZDRBaseType type;
@@ -63,6 +65,8 @@ struct MaterialPathCase {
 };
 
 class MaterialPath : public testing::TestWithParam<MaterialPathCase> { };
+
+} // namespace
 
 TEST_P(MaterialPath, LeadsToAValue)
 {
@@ -154,6 +158,7 @@ TEST(ZDRMaterialArchive, WritesWhatIsNotDefaultOnlyWhenItIsSet)
 {
     auto material = ZDRMaterialCreate();
     auto library = ZDRLibraryCreate();
+    ZDREffectCommonProfileSetPerPixelLit(ZDRMaterialGetCommonProfile(material), true); // as it was
     auto list = archiveProfile(material, library);
     EXPECT_EQ(list->count(), 2 + 8 + 5 + 1); // cull mode, function, colours, floats, mode
     EXPECT_TRUE(HBEqual(list->get("cullMode"_hb), "cullBack"_hb));
@@ -214,6 +219,8 @@ TEST(ZDRMaterialArchive, BringsBackTheMaterialFromTheLibrary)
     EXPECT_EQ(ZDREffectCommonProfileGetTransparencyMode(readProfile), kZDRTransparencyModeRGBZero);
 }
 
+namespace {
+
 struct ProfileListCase {
     const char* name;
     bool isRead;
@@ -223,6 +230,8 @@ struct ProfileListCase {
 };
 
 class MaterialProfileList : public testing::TestWithParam<ProfileListCase> { };
+
+} // namespace
 
 // A sound list, but for one key. All else is applied whatever that does.
 TEST_P(MaterialProfileList, IsReadAsFarAsItCan)
@@ -260,6 +269,8 @@ INSTANTIATE_TEST_SUITE_P(ZDRMaterialArchive, MaterialProfileList,
     testing::Values(ProfileListCase{"OlderVersion", true, "unknown"_hb, someText, 0.11},
         ProfileListCase{"NoFunction", false, "function"_hb, nullptr},
         ProfileListCase{"UnknownFunction", false, "function"_hb, someText},
+        ProfileListCase{
+            "CapitalFunction", false, "function"_hb, [] { return HBRef<HBObject>("Phong"_hb); }},
         ProfileListCase{"NoShininess", false, "shininess"_hb, nullptr},
         ProfileListCase{"BadShininess", false, "shininess"_hb, someText},
         ProfileListCase{"FresnelWithoutRefraction", false, "fresnelExponent"_hb,
@@ -270,6 +281,8 @@ INSTANTIATE_TEST_SUITE_P(ZDRMaterialArchive, MaterialProfileList,
         ProfileListCase{"IgnoredSampler", true, "shininessTextureSampler"_hb, someText}),
     [](const auto& info) { return info.param.name; });
 
+namespace {
+
 struct SwitchCase {
     const char* name;
     HBRef<HBObject> (*value)();
@@ -277,6 +290,8 @@ struct SwitchCase {
 };
 
 class MaterialSwitch : public testing::TestWithParam<SwitchCase> { };
+
+} // namespace
 
 // The profile's list says "double sided".
 TEST_P(MaterialSwitch, OfTheMaterialWins)
@@ -317,6 +332,27 @@ TEST(ZDRMaterialArchive, StopsAtAnImageThatIsNotThere)
     auto profile = ZDRMaterialGetCommonProfile(material);
     EXPECT_EQ(ZDREffectCommonProfileGetImage(profile, kZDREffectPropertyAmbient), image.get());
     EXPECT_EQ(ZDREffectCommonProfileGetImage(profile, kZDREffectPropertyNormal), nullptr);
+
+    // The filter comes last.
+    profileList = HBDictionaryCreate({{"filterImageID"_hb, HBNumberCreate(7).get()},
+        {"normalImageID"_hb, HBNumberCreate(1).get()}});
+    list = HBDictionaryCreate({{"commonProfile"_hb, profileList}});
+    EXPECT_FALSE(finalizeFromLibrary(material, library, list, nullptr));
+    EXPECT_EQ(ZDREffectCommonProfileGetImage(profile, kZDREffectPropertyNormal), image.get());
+}
+
+TEST(ZDRMaterialArchive, NeedsNoCommonProfile)
+{
+    auto material = ZDRMaterialCreate();
+    auto library = ZDRLibraryCreate();
+    auto list = HBDictionaryCreate({{"commonProfile"_hb, archiveProfile(material, library).get()},
+        {"cullMode"_hb, HBNumberCreate(1).get()}});
+    ZDRMaterialRemoveProfile(material, kZDREffectProfileCommon);
+    ZDRFillLibraryForSerialization(material, library, nullptr);
+    EXPECT_EQ(ZDRMaterialCopyEffectPropertyList(material, library, nullptr)->count(), 0);
+    EXPECT_TRUE(ZDRInitWithPropertyList(material, list, nullptr, nullptr));
+    EXPECT_TRUE(finalizeFromLibrary(material, library, list, nullptr));
+    EXPECT_EQ(ZDRMaterialGetCullMode(material), kZDRCullModeFront);
 }
 
 // Bind infos
@@ -351,6 +387,7 @@ TEST(ZDRBindInfo, KeepsSetsThatAnArchiveLacks)
     auto read = ZDREffectCommonProfileBindInfoCreateCopy(bindInfo);
     EXPECT_TRUE(HBEqual(read, bindInfo));
     EXPECT_TRUE(ZDRInitWithPropertyList(read, list, nullptr, nullptr));
+    EXPECT_TRUE(ZDRFinalizeDeserialization(read, nullptr, list, nullptr));
     EXPECT_FALSE(HBEqual(read, bindInfo));
     ZDREffectCommonProfileBindInfoSetPropertyUV(bindInfo, kZDREffectPropertyNormal, 4);
     EXPECT_TRUE(HBEqual(read, bindInfo));

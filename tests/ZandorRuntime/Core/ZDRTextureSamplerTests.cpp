@@ -66,6 +66,7 @@ static HBRef<ZDRTextureSampler> read(HBObject* list, HBRef<HBError>* error = nul
 {
     auto sampler = ZDRTextureSamplerCreate();
     EXPECT_TRUE(ZDRInitWithPropertyList(sampler, list, nullptr, error));
+    EXPECT_TRUE(ZDRFinalizeDeserialization(sampler, nullptr, list, error));
     return sampler;
 }
 
