@@ -104,20 +104,25 @@ static void setFlag(ZDREffectCommonProfile* profile, ZDREffectCommonProfileFlag 
     profile->flags = (profile->flags & ~flag) | (on ? flag : 0);
 }
 
-// Animations write the members by address. The shader program changes with the hash, and at full
-// transparency with how the material blends.
+// Animations write the members by address, also the short ones that stand for the call of a setter.
+// The shader program changes with the hash and with whether there is a fresnel effect; where the
+// transparency reaches or leaves 1, so does the way the material blends.
 static void setValue(HBObject* object, void* address, const void* bytes, int64_t length)
 {
     auto profile = static_cast<ZDREffectCommonProfile*>(object);
     uint16_t oldHash = ZDREffectCommonProfileGetHashCode(profile);
-    float oldTransparency = profile->transparency;
+    bool wasPerPixelLit = profile->perPixelLit;
+    bool hadFresnel = profile->fresnelExponent != 0;
+    bool wasOpaque = profile->transparency == 1;
     std::memcpy(address, bytes, size_t(length));
-    if (address == &profile->transparency) {
-        if ((oldTransparency == 1) != (profile->transparency == 1))
-            ZDREffectCommonProfileDidChange(profile, kZDRCommonProfileOpacityValid);
-    } else if (ZDREffectCommonProfileGetHashCode(profile) != oldHash) {
+
+    if (profile->perPixelLit != wasPerPixelLit)
+        setFlag(profile, kZDRCommonProfilePerPixelLitIsExplicit, true);
+    if ((profile->transparency == 1) != wasOpaque)
+        ZDREffectCommonProfileDidChange(profile, kZDRCommonProfileOpacityValid);
+    else if ((profile->fresnelExponent != 0) != hadFresnel
+        || ZDREffectCommonProfileGetHashCode(profile) != oldHash)
         ZDREffectCommonProfileDidChange(profile);
-    }
 }
 
 static constexpr std::string_view kSlotWords[kZDREffectSlotCount] = {"emission", "ambient",

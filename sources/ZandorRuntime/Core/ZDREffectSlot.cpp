@@ -169,7 +169,8 @@ const ZDRColor4* ZDREffectSlotGetColor(const ZDREffectSlot* slot)
 static bool opacityDependsOn(
     const ZDREffectSlot* slot, const ZDRColor4& old, const ZDRColor4& color)
 {
-    if ((old.a == 0 || old.a == 1) && color.a != old.a)
+    bool leavesLimit = (old.a == 0 || old.a == 1) && color.a != old.a;
+    if (leavesLimit || (old.a >= 1) != (color.a >= 1))
         return true;
     return slot->property == kZDREffectPropertyTransparent
         && ZDRColor4IsBlack(old, true) != ZDRColor4IsBlack(color, true);

@@ -6,6 +6,8 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 
+#include <cstring>
+
 static HBString* const kCommonProfileKey = "commonProfile"_hb;
 static HBString* const kEffectIDKey = "effectID"_hb;
 
@@ -28,6 +30,16 @@ static void finalize(HBObject* object)
 static HBRef<HBString> copyDescription(const HBObject* object)
 {
     return HBStringCreateWithFormat("<ZDRMaterial 0x%lx>", reinterpret_cast<uintptr_t>(object));
+}
+
+// Animations write the members by address. Both faces take another program than one.
+static void setValue(HBObject* object, void* address, const void* bytes, int64_t length)
+{
+    auto material = static_cast<ZDRMaterial*>(object);
+    bool wasDoubleSided = material->doubleSided;
+    std::memcpy(address, bytes, size_t(length));
+    if (material->doubleSided != wasDoubleSided)
+        ZDRMaterialShadingDidUpdate(material);
 }
 
 static constexpr ZDRModelWord kWords[] = {
@@ -163,6 +175,7 @@ static void fillLibraryForSerialization(
 }
 
 static constexpr ZDRProtocolWords protocols{
+    .setValue = setValue,
     .resolveModelPath = resolveModelPath,
     .copyInstanceVariables = copyInstanceVariables,
     .searchByID = searchByID,

@@ -121,6 +121,13 @@ INSTANTIATE_TEST_SUITE_P(Slots, ZDRProfileChange,
             [](Profile* p) {
                 setColor(p, 2, {1, 1, 1, .5f});
             }},
+        ChangeCase{"AlphaTo1", 1, Opacity,
+            [](Profile* p) {
+                setColor(p, 2, {1, 1, 1, 1});
+            },
+            [](Profile* p) {
+                setColor(p, 2, {1, 1, 1, .5f});
+            }},
         ChangeCase{"AlphaBetween", 1, Nothing,
             [](Profile* p) {
                 setColor(p, 2, {1, 1, 1, .7f});
@@ -185,6 +192,11 @@ INSTANTIATE_TEST_SUITE_P(Animated, ZDRProfileChange,
             [](Profile* p) { animate(p, &p->transparency, 0.f); },
             [](Profile* p) { animate(p, &p->transparency, .5f); }},
         ChangeCase{"Shininess", 0, Nothing, [](Profile* p) { animate(p, &p->shininess, 2.f); }},
+        ChangeCase{
+            "FresnelFrom0", 1, Nothing, [](Profile* p) { animate(p, &p->fresnelExponent, 2.f); }},
+        ChangeCase{"FresnelBetween", 0, Nothing,
+            [](Profile* p) { animate(p, &p->fresnelExponent, 2.f); },
+            [](Profile* p) { animate(p, &p->fresnelExponent, 1.f); }},
         ChangeCase{"PerVertex", 1, Nothing, [](Profile* p) { animate(p, &p->perPixelLit, false); }},
         ChangeCase{"Colour", 1, Opacity,
             [](Profile* p) {

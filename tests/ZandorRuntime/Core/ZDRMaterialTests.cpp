@@ -176,6 +176,17 @@ TEST(ZDRMaterialArchive, WritesWhatIsNotDefaultOnlyWhenItIsSet)
     EXPECT_EQ(list->get<HBNumber>("normalUVSet"_hb)->numberType(), kHBNumberTypeLong);
 }
 
+// In a transaction that takes time, an animation does what the setter would.
+TEST(ZDRMaterialArchive, WritesLightingThatAnAnimationHasSet)
+{
+    auto material = ZDRMaterialCreate();
+    ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(material);
+    bool perPixel = false;
+    ZDRSetValue(profile, &profile->perPixelLit, &perPixel, sizeof perPixel);
+    auto list = archiveProfile(material, ZDRLibraryCreate().get());
+    EXPECT_EQ(list->get("litPerPixel"_hb), kHBFalse);
+}
+
 TEST(ZDRMaterialArchive, BringsBackTheMaterialFromTheLibrary)
 {
     auto material = ZDRMaterialCreate();
