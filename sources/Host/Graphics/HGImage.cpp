@@ -14,9 +14,10 @@ bool HGPixelLayout::hasAlpha() const
 
 bool HGPixelLayout::fits(int64_t length) const
 {
+    if (width <= 0 || height <= 0 || width > kMaximumSide || height > kMaximumSide)
+        return false;
     int64_t lastRow = 4 * width;
-    return width > 0 && height > 0 && width <= kMaximumSide && height <= kMaximumSide
-        && bytesPerRow >= lastRow && length >= lastRow
+    return bytesPerRow >= lastRow && length >= lastRow
         && (height == 1 || (length - lastRow) / (height - 1) >= bytesPerRow);
 }
 

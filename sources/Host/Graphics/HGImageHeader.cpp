@@ -19,10 +19,12 @@ struct Bytes {
     uint32_t read2(uint64_t at) const { return read(at, 2); }
     uint32_t read4(uint64_t at) const { return read(at, 4); }
 
-    Bytes from(uint64_t at) const
+    Bytes part(uint64_t at, uint64_t length) const
     {
-        return {span.subspan(std::min(size_t(at), span.size())), isLittleEndian};
+        size_t begin = std::min(size_t(at), span.size());
+        return {span.subspan(begin, std::min(size_t(length), span.size() - begin)), isLittleEndian};
     }
+    Bytes from(uint64_t at) const { return part(at, span.size()); }
     bool startsWith(std::string_view text) const
     {
         return std::string_view(reinterpret_cast<const char*>(span.data()), span.size())
@@ -79,8 +81,9 @@ static HGImageHeader readTIFF(Bytes file)
     uint32_t photometric = 0, samplesPerPixel = 1;
     double horizontal = 0, vertical = 0, dotsToInch = 1;
 
-    for (uint32_t i = 0; i < file.read2(directory); i++) {
-        uint64_t entry = directory + 2 + 12 * uint64_t(i);
+    uint64_t begin = directory + 2;
+    uint64_t end = std::min(begin + 12 * uint64_t(file.read2(directory)), file.span.size());
+    for (uint64_t entry = begin; entry < end; entry += 12) {
         bool isShort = file.read2(entry + 2) == 3;
         uint32_t value = isShort ? file.read2(entry + 8) : file.read4(entry + 8);
         auto ratio = [&] { return double(file.read4(value)) / file.read4(uint64_t(value) + 4); };
@@ -135,12 +138,14 @@ static void addExif(const Bytes& exif, HGImageProperties* properties)
     }
 }
 
-static HGImageProperties readPNG(const Bytes& file)
+static HGImageHeader readPNG(const Bytes& file)
 {
-    HGImageProperties properties;
+    HGImageHeader header;
+    header.endMark = "IEND";
+    HGImageProperties& properties = header.properties;
     // Length, type, content and checksum.
     for (uint64_t at = 8; at + 8 <= file.span.size(); at += 12 + uint64_t(file.read4(at))) {
-        Bytes chunk = file.from(at + 4), content = file.from(at + 8);
+        Bytes chunk = file.from(at + 4), content = file.part(at + 8, file.read4(at));
         if (chunk.startsWith("IHDR")) {
             properties.width = side(content.read4(0));
             properties.height = side(content.read4(4));
@@ -153,10 +158,11 @@ static HGImageProperties readPNG(const Bytes& file)
         } else if (chunk.startsWith("eXIf")) {
             addExif(content, &properties);
         } else if (chunk.startsWith("IDAT")) {
+            header.pixelsAt = int64_t(at);
             break;
         }
     }
-    return properties;
+    return header;
 }
 
 static void readJFIF(const Bytes& content, HGImageProperties* properties)
@@ -174,20 +180,25 @@ static bool isFrame(uint32_t marker)
         && marker != 0xFFCC;
 }
 
-static HGImageProperties readJPEG(const Bytes& file)
+static HGImageHeader readJPEG(const Bytes& file)
 {
     static constexpr uint32_t kScan = 0xFFDA;
-    HGImageProperties properties;
+    HGImageHeader header;
+    header.endMark = "\xFF\xD9";
+    HGImageProperties& properties = header.properties;
     properties.hasAlphaChannel = false;
-    for (uint64_t at = 2; file.read(at, 1) == 0xFF;) {
+    for (uint64_t at = 2; at + 4 <= file.span.size();) {
         uint32_t marker = file.read2(at);
-        if (marker == 0xFFFF) { // filled up
+        if (marker < 0xFF01 || marker == 0xFFFF) { // padding or stray bytes
             at++;
             continue;
         }
-        if (marker == kScan)
+        if (marker == kScan) {
+            header.pixelsAt = int64_t(at);
             break;
-        Bytes content = file.from(at + 4);
+        }
+        uint64_t length = file.read2(at + 2); // with its own two bytes
+        Bytes content = file.part(at + 4, std::max(length, uint64_t(2)) - 2);
         if (isFrame(marker)) {
             properties.height = side(content.read2(1));
             properties.width = side(content.read2(3));
@@ -196,18 +207,18 @@ static HGImageProperties readJPEG(const Bytes& file)
         } else if (marker == 0xFFE1 && content.startsWith(std::string_view("Exif\0\0", 6))) {
             addExif(content.from(6), &properties);
         }
-        at += 2 + uint64_t(file.read2(at + 2));
+        at += 2 + length;
     }
-    return properties;
+    return header;
 }
 
 std::optional<HGImageHeader> HGImageHeaderRead(std::span<const uint8_t> span)
 {
     Bytes file{span};
     if (file.startsWith("\x89PNG\r\n\x1A\n"))
-        return HGImageHeader{readPNG(file)};
+        return readPNG(file);
     if (file.startsWith("\xFF\xD8\xFF"))
-        return HGImageHeader{readJPEG(file)};
+        return readJPEG(file);
     if (isTIFF(file))
         return readTIFF(file);
     return std::nullopt;

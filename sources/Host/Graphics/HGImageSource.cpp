@@ -123,6 +123,18 @@ static bool writeFile(Decoding* decoding, std::span<const uint8_t> file, int64_t
         && decoding->write(file.subspan(size_t(orientationAt) + 2));
 }
 
+// Only PNG and JPEG files tell where they end; the empty mark of others is found anywhere.
+static void warnIfCutShort(
+    std::span<const uint8_t> file, const HGImageHeader& header, const GdkPixbuf* picture)
+{
+    auto rest = file.subspan(size_t(header.pixelsAt));
+    std::string_view pixels(reinterpret_cast<const char*>(rest.data()), rest.size());
+    if (pixels.rfind(header.endMark) != pixels.npos)
+        return;
+    HBLogLine(HBFormat("Vorlane: warning, the file of a picture of %d x %d pixels ends early",
+        gdk_pixbuf_get_width(picture), gdk_pixbuf_get_height(picture)));
+}
+
 // What becomes an image or a bitmap.
 struct DecodedPicture {
     int64_t width = 0, height = 0;
@@ -140,12 +152,26 @@ struct DecodedPicture {
     int64_t length() const { return 4 * width * height; }
 };
 
-// Works in the codec's own memory.
-static DecodedPicture takeOver(GdkPixbuf* picture, bool isPremultiplied)
+// The same picture, or a copy where a codec has filled up its rows. Null when memory is short.
+static GdkPixbuf* retainWithPackedRows(GdkPixbuf* picture)
 {
+    int width = gdk_pixbuf_get_width(picture), height = gdk_pixbuf_get_height(picture);
+    if (gdk_pixbuf_get_rowstride(picture) == 4 * width)
+        return GDK_PIXBUF(g_object_ref(picture));
+    GdkPixbuf* packed = gdk_pixbuf_new(GDK_COLORSPACE_RGB, true, 8, width, height);
+    if (packed)
+        gdk_pixbuf_copy_area(picture, 0, 0, width, height, packed, 0, 0);
+    return packed;
+}
+
+// Works in the codec's own memory.
+static DecodedPicture takeOver(GdkPixbuf* codecPicture, bool isPremultiplied)
+{
+    GdkPixbuf* picture = retainWithPackedRows(codecPicture);
+    if (!picture)
+        return {};
     DecodedPicture decoded(picture);
     decoded.pixels = gdk_pixbuf_get_pixels(picture);
-    g_object_ref(picture);
     decoded.giveBack = [picture] { g_object_unref(picture); };
     int64_t count = decoded.width * decoded.height;
     decoded.lowestAlpha = isPremultiplied ? HGPixelsGetLowestAlpha(decoded.pixels, count)
@@ -182,6 +208,7 @@ static DecodedPicture decode(const HGImageSource* source, int64_t index)
     GdkPixbuf* picture = decoding.picture();
     if (!picture)
         return {};
+    warnIfCutShort(file, header, picture);
     if (!gdk_pixbuf_get_has_alpha(picture))
         return widen(picture);
     DecodedPicture decoded = takeOver(picture, header.isTIFF);

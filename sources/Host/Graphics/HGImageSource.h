@@ -32,7 +32,8 @@ HBRef<HGImageSource> HGImageSourceCreateWithURL(const HBURL* url); // of a file
 
 // The picture in the layout that textures need, neither turned nor scaled; its alpha is skipped
 // when the file has none. Null for an index other than 0, for a damaged file and, after a warning,
-// for one with a side above 32,767 or more than 2^29 pixels.
+// for one with a side above 32,767 or more than 2^29 pixels. A PNG or JPEG file that ends early
+// gives the rows it has, also after a warning.
 HBRef<HGImage> HGImageSourceCreateImage(const HGImageSource* source, int64_t index = 0);
 
 // The same as a bitmap. `lowestAlpha`, if given, gets the smallest alpha of all pixels.

@@ -6,6 +6,8 @@
 #include "PictureFiles.h"
 #include "TemporaryFolder.h"
 
+#include <random>
+
 static HBRef<HGImageSource> open(const std::string& file)
 {
     return HGImageSourceCreateWithData(dataWith(file).get());
@@ -49,6 +51,9 @@ static constexpr auto kAbsent = std::nullopt;
 static std::vector<PropertiesCase> propertiesCases()
 {
     std::string jpeg = encodeBlackPicture("jpeg", 30, 20, {{"x-dpi", "144"}, {"y-dpi", "72"}});
+    // The segment ends before the orientation, which is left between it and the next.
+    std::string strayBytes = withOrientation(jpeg, 6);
+    strayBytes[5] = 2 + 6 + 8 + 2;
     return {
         // 5669 pixels per metre
         {"PNG",
@@ -63,6 +68,7 @@ static std::vector<PropertiesCase> propertiesCases()
             kAbsent, kAbsent, kAbsent},
         {"JPEG", jpeg, 30, 20, false, kAbsent, 144, 72},
         {"JPEGOfATurnedCamera", withOrientation(jpeg, 6), 30, 20, false, 6, 144, 72},
+        {"JPEGWithStrayBytes", strayBytes, 30, 20, false, kAbsent, 144, 72},
         {"TIFF", makeTIFF({{256, 30}, {257, 20}, {262, 2}, {277, 3}, {274, 8}}), 30, 20, false, 8,
             kAbsent, kAbsent},
         {"TIFFWithAlpha", makeTIFF({{256, 30}, {257, 20}, {262, 2}, {277, 4}, {274, 9}}), 30, 20,
@@ -176,8 +182,25 @@ TEST(HGImageSource, RefusesHugePicturesBeforeTakingMemory)
     }
 }
 
+TEST(HGImageSource, ShowsTheRowsOfACutFileAfterAWarning)
+{
+    std::vector<uint8_t> noise(64 * 64 * 3);
+    std::generate(noise.begin(), noise.end(), std::mt19937(1));
+    for (auto format : {"png", "jpeg"}) {
+        LogLines log;
+        std::string file = encodePicture(format, 64, 64, 3, noise);
+        auto whole = HGImageSourceCreateImage(open(file).get());
+        EXPECT_TRUE(log.take().empty()) << format;
+        auto cut = HGImageSourceCreateImage(open(file.substr(0, file.size() / 2)).get());
+        ASSERT_NE(cut, nullptr) << format;
+        EXPECT_TRUE(std::equal(cut->bytes(), cut->bytes() + 64 * 4 * 8, whole->bytes())) << format;
+        EXPECT_EQ(log.take().size(), 1u) << format;
+    }
+}
+
 TEST(HGImageSource, SurvivesFilesThatEndAnywhere)
 {
+    LogLines log;
     std::vector<uint8_t> pixels(9 * 7 * 4, 77);
     for (auto format : {"png", "jpeg", "tiff", "bmp", "ico"}) {
         std::string file = encodePicture(format, 9, 7, 4, pixels);

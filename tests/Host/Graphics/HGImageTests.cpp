@@ -23,7 +23,8 @@ INSTANTIATE_TEST_SUITE_P(, HGImageLayout,
         LayoutCase{"OneByteShort", 3, 2, 17, 28, false},
         LayoutCase{"RowsTooShort", 3, 2, 11, 64, false}, LayoutCase{"NoWidth", 0, 2, 12, 64, false},
         LayoutCase{"NegativeHeight", 3, -1, 12, 64, false},
-        LayoutCase{"SumBeyond64Bits", 3, 5, INT64_MAX / 2, 64, false}),
+        LayoutCase{"SumBeyond64Bits", 3, 5, INT64_MAX / 2, 64, false},
+        LayoutCase{"RowBeyond64Bits", INT64_MAX, 1, 12, 64, false}),
     [](const auto& info) { return info.param.name; });
 
 TEST_P(HGImageLayout, IsCheckedAgainstTheBytes)
