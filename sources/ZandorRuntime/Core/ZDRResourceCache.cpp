@@ -112,14 +112,17 @@ void ZDRResourceCacheAddResource(ZDRResourceCache* cache, HBObject* source, HBOb
     if (!source || !resource)
         return;
     double stamp = getFileStamp(source);
+    Released released;
     std::lock_guard lock(cache->mutex);
     cache->entries.set(source, {resource, stamp});
     auto& sources = cache->sources[resource];
+    // Clients get back the very object that they gave last, not one that equals it.
     auto known = findSource(sources, source);
-    if (known == sources.end())
-        sources.push_back(source);
-    else
-        std::rotate(known, known + 1, sources.end());
+    if (known != sources.end()) {
+        released.push_back(std::move(*known));
+        sources.erase(known);
+    }
+    sources.push_back(source);
 }
 
 HBRef<HBObject> ZDRResourceCacheGetSource(ZDRResourceCache* cache, HBObject* resource)

@@ -20,10 +20,9 @@ std::vector<HBRef<HBData>> ZDRTextureFileCutLevels(HBData* file, int64_t offset,
     int64_t width, int64_t height, const std::function<int64_t(int64_t, int64_t)>& length)
 {
     std::vector<HBRef<HBData>> levels;
-    end = std::min(end, file->length());
-    for (bool isLast = false; !isLast;) {
+    for (bool isLast = false; !isLast && offset < end;) {
         int64_t size = length(width, height);
-        if (size > end - offset)
+        if (size > file->length() - offset)
             break;
         levels.push_back(HBDataCreateSlice(file, offset, size));
         offset += size;

@@ -14,7 +14,8 @@ uint32_t ZDRTextureFileRead(const HBData* file, int64_t offset);
 bool ZDRTextureFileSideIsPossible(uint32_t side);
 
 // The levels of a texture lie one behind the other, each half as wide and high as the one before,
-// rounded down. They end after 1 × 1, or with the last one that is whole.
+// rounded down. They end after 1 × 1 or with the last one that the file holds whole; none begins at
+// `end` or behind it.
 std::vector<HBRef<HBData>> ZDRTextureFileCutLevels(HBData* file, int64_t offset, int64_t end,
     int64_t width, int64_t height,
     const std::function<int64_t(int64_t width, int64_t height)>& length);

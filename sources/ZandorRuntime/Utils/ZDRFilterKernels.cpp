@@ -42,10 +42,12 @@ void ZDRSetupDiscFilterKernel(ZDRVector2* kernel, int64_t count, double scaleX, 
         double radius = 1 - 0.25 * double(ring);
         float angle = start;
         for (int64_t i = 0; i < pointsPerRing; i++, angle += step) {
-            kernel[ring * pointsPerRing + i] = {std::cos(double(angle)) * radius * scaleX,
-                std::sin(double(angle)) * radius * scaleY};
+            kernel[ring * pointsPerRing + i] = {
+                std::cos(double(angle)) * radius, std::sin(double(angle)) * radius};
         }
     }
+    for (int64_t i = 0; i < count; i++)
+        kernel[i] = {kernel[i].x * scaleX, kernel[i].y * scaleY};
 }
 
 void ZDRDrawSmallCrossAtPoint(bool highlighted, HGContext* context, double x, double y)

@@ -12,7 +12,8 @@ struct HGContext;
 void ZDRSetupHaltonFilterKernel(ZDRVector2* kernel, int64_t count, double scaleX, double scaleY);
 void ZDRSetupHammersleyFilterKernel(
     ZDRVector2* kernel, int64_t count, double scaleX, double scaleY);
-// Four rings with a quarter of the points each; what is left over of the count is not set.
+// Four rings with a quarter of the points each. Up to three points are left over: they stay what
+// they are, but are scaled like the others.
 void ZDRSetupDiscFilterKernel(ZDRVector2* kernel, int64_t count, double scaleX, double scaleY);
 
 // A page that shows the points of a kernel in the square around the origin, for debugging. False

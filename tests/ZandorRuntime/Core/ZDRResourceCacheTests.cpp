@@ -23,6 +23,9 @@ TEST(ZDRResourceCache, GivesOneImageForOneSource)
 
     auto cache = ZDRResourceCacheGetSharedInstance();
     EXPECT_EQ(ZDRResourceCacheGetSource(cache, image).get(), url.get());
+    auto sameURL = fileURL(path);
+    ZDRImageCacheImageWithSource(image, sameURL);
+    EXPECT_EQ(ZDRResourceCacheGetSource(cache, image).get(), sameURL.get());
     image = nullptr;
     EXPECT_EQ(ZDRImageGetCachedImageForSource(url), nullptr);
 }
@@ -79,7 +82,8 @@ TEST(ZDRResourceCache, RemovesOnlyWhatNamesTheDyingImage)
 // One thread looks images up while another drops the last reference to them.
 TEST(ZDRResourceCache, HandsOutNoDyingImages)
 {
-    auto source = HBDataCreate("a", 1);
+    TemporaryFolder folder;
+    auto source = fileURL(folder.write("a.png", "a"));
     std::atomic<bool> isOver = false;
     std::thread reader([&] {
         while (!isOver) {

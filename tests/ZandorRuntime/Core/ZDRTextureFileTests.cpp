@@ -106,6 +106,8 @@ INSTANTIATE_TEST_SUITE_P(, ZDRPVRTCLevels,
         LevelsCase{"TwoBits", makePVR(32, 32, 320, {{16, 24}}), {256, 64}},
         LevelsCase{"LongerThanAllLevels", makePVR(2, 1, 500), {32, 32}},
         LevelsCase{"SecondLevelCut", makePVR(8, 8, 63), {32}},
+        // None begins behind the length, but the last one may end there.
+        LevelsCase{"LengthInsideTheSecondLevel", makePVR(8, 8, 96, {{20, 33}}), {32, 32}},
         LevelsCase{"LengthBehindTheEnd", makePVR(8, 8, 64, {{20, 0xFFFFFFFF}}), {32, 32}},
         LevelsCase{"FirstLevelCut", makePVR(8, 8, 31), {}},
         LevelsCase{"OtherPixelFormat", makePVR(8, 8, 64, {{16, 26}}), {}},
@@ -122,10 +124,12 @@ TEST_P(ZDRPVRTCLevels, AreThoseThatTheFileHolds)
 // Whatever is missing, the rest ends in fewer levels or in a refusal.
 TEST(ZDRTextureFiles, MayEndAnywhere)
 {
-    for (const std::string& file : {makeDDS(32, 16, 6, 360), makePVR(32, 32, 768)}) {
+    for (auto [bytes, allLevels] :
+        {std::pair(makeDDS(512, 256, 10, 87408), 10u), {makePVR(256, 256, 43776), 9u}}) {
+        auto file = dataWith(bytes);
         size_t levelCount = 0;
-        for (size_t length = 0; length <= file.size(); length++) {
-            auto data = dataWith(file.substr(0, length));
+        for (int64_t length = 0; length <= file->length(); length++) {
+            auto data = HBDataCreateSlice(file, 0, length);
             auto dds = ZDRDDSInfoCreateWithData(data);
             auto pvr = ZDRPVRTCInfoCreateWithData(data);
             size_t count = dds ? dds->levels.size() : pvr ? pvr->levels.size() : 0;
@@ -133,6 +137,6 @@ TEST(ZDRTextureFiles, MayEndAnywhere)
             EXPECT_LE(count, levelCount + 1);
             levelCount = count;
         }
-        EXPECT_EQ(levelCount, 6u);
+        EXPECT_EQ(levelCount, allLevels);
     }
 }

@@ -29,7 +29,7 @@ TEST(ZDRFilterKernels, SetDiscsRingByRing)
     Kernel kernel(9, {7, 7});
     ZDRSetupDiscFilterKernel(kernel.data(), 9, 1, 2);
     expectNear(kernel,
-        {{1, 0}, {-1, 0}, {0, 1.5}, {0, -1.5}, {-0.5, 0}, {0.5, 0}, {0, -0.5}, {0, 0.5}, {7, 7}});
+        {{1, 0}, {-1, 0}, {0, 1.5}, {0, -1.5}, {-0.5, 0}, {0.5, 0}, {0, -0.5}, {0, 0.5}, {7, 14}});
     ZDRSetupDiscFilterKernel(kernel.data(), 3, 1, 1);
     expectNear(kernel, {{1, 0}});
 }
@@ -42,6 +42,7 @@ TEST(ZDRFilterKernels, CanBeSeenOnAPage)
     ASSERT_TRUE(ZDRWriteKernelToURL(kernel.data(), 2, HBStringCreate(path).get()));
     std::ifstream stream(path, std::ios::binary);
     std::string file(std::istreambuf_iterator<char>(stream), {});
+    EXPECT_NE(file.find("/Count 1\n"), file.npos);
     EXPECT_NE(file.find("/MediaBox [ 0 0 240 240 ]"), file.npos);
     EXPECT_NE(file.find("/Title (Kernel debug)"), file.npos);
     EXPECT_FALSE(ZDRWriteKernelToURL(kernel.data(), 2, HBStringCreate(path + "/no").get()));
