@@ -219,6 +219,7 @@ void ZDRLibraryRemoveAllEntries(ZDRLibrary* library)
     library->kinds.clear();
     library->uniqueIDs.clear();
     library->documentIDs.clear();
+    library->blocks.clear();
 }
 
 HBRef<HBArray> ZDRLibraryCopyEntriesWithKind(ZDRLibrary* library, uint32_t type)
@@ -267,6 +268,21 @@ bool ZDRLibraryGetEntryInfo(ZDRLibrary* library, HBObject* object, uint32_t* typ
     *type = kindOf(object->typeID());
     *entryID = found;
     return true;
+}
+
+void ZDRLibraryAddToBlock(ZDRLibrary* library, HBObject* owner, HBObject* source)
+{
+    HBRef<HBMutableArray>& others = library->blocks[owner];
+    if (!others)
+        others = HBMutableArrayCreate();
+    if (others->indexOfIdentical(source) < 0)
+        others->append(source);
+}
+
+HBArray* ZDRLibraryGetOthersInBlock(const ZDRLibrary* library, HBObject* owner)
+{
+    auto others = library ? library->blocks.find(owner) : nullptr;
+    return others ? others->get() : nullptr;
 }
 
 // Identifiers

@@ -49,6 +49,9 @@ struct ZDRLibrary : HBObject {
     ObjectsByName documentIDs;                            // the first object under an ID keeps it
     ObjectsByName uniqueIDs;
 
+    // While an archive is written: the vertex sources that share the data of another one.
+    HBTable<HBObject*, HBRef<HBMutableArray>> blocks; // by that one
+
     // While an archive is read.
     HBRef<HBDictionary> serializedDictionary;
     HBTable<uint32_t, HBTable<int64_t, int64_t>> remapInfos; // by kind: archived to new entry ID

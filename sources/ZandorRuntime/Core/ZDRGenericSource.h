@@ -11,8 +11,7 @@ extern HBClass kZDRGenericSourceContextClass;
 enum : uint8_t {
     kZDRGenericSourceMutable = 1 << 0,
     kZDRGenericSourceHasDelegationBlock = 1 << 1,
-    kZDRGenericSourceIsShared = 1 << 2,          // an archive has made others read its data
-    kZDRGenericSourceArchivedWithOwner = 1 << 3, // by a mesh, while an archive is written
+    kZDRGenericSourceIsShared = 1 << 2, // an archive has made others read its data
 };
 
 // A typed array: keyframes, morph weights, vertex data. Several sources can interleave their values

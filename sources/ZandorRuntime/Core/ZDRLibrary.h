@@ -13,6 +13,12 @@ HBRef<HBArray> ZDRLibraryCopyEntriesWithKind(ZDRLibrary* library, uint32_t typeI
 int64_t ZDRLibraryGetEntryID(ZDRLibrary* library, HBObject* object); // 0 when absent
 // The ID that the reader gave to an entry of the archive, 0 when there is none.
 int64_t ZDRLibraryGetRemappedID(ZDRLibrary* library, int64_t archivedID, uint32_t typeID);
+
+// The archive that is being written: vertex sources whose values go behind those of the source that
+// owns their data, into one block. Null when there are none.
+void ZDRLibraryAddToBlock(ZDRLibrary* library, HBObject* owner, HBObject* source);
+HBArray* ZDRLibraryGetOthersInBlock(const ZDRLibrary* library, HBObject* owner);
+
 // The archive that is being read: for each kind of entry, and for "effect", a dictionary from the
 // decimal text of the entry ID to the entry's property list.
 HBDictionary* ZDRLibraryGetSerializedDictionary(const ZDRLibrary* library);

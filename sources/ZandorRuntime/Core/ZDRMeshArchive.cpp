@@ -38,11 +38,11 @@ static ZDRMeshSourceSemantic semanticNamed(const HBString* name)
     return kZDRMeshSemanticUnknown;
 }
 
-// Whether the values of a source that reads another one's data are written with those, by a mesh
-// that has both.
-static bool isArchivedWithOwner(const ZDRMeshSource* source)
+// Whether the values of a source that reads another one's data are written with those.
+static bool isArchivedWithOwner(const ZDRLibrary* library, const ZDRMeshSource* source)
 {
-    return source->flags & kZDRGenericSourceArchivedWithOwner;
+    const HBArray* others = ZDRLibraryGetOthersInBlock(library, source->accessor->source);
+    return others && others->indexOfIdentical(source) >= 0;
 }
 
 HBRef<HBObject> ZDRMeshSourceCopyPropertyList(
@@ -54,7 +54,7 @@ HBRef<HBObject> ZDRMeshSourceCopyPropertyList(
     if (!list)
         return nullptr;
     const ZDRSourceAccessor* accessor = source->accessor;
-    if (accessor->source != source && !isArchivedWithOwner(source)) {
+    if (accessor->source != source && !isArchivedWithOwner(library, source)) {
         auto own = ZDRSourceAccessorCreate(
             accessor->baseType, accessor->componentsCountPerValue, accessor->count, 0, 0);
         own->source = source;
@@ -211,15 +211,6 @@ static ZDRMeshSource* findOwner(const ZDRMesh* mesh, const ZDRMeshSource* source
     return isShared ? owner : nullptr;
 }
 
-static void addToBlock(ZDRMeshSource* owner, ZDRMeshSource* source)
-{
-    source->flags |= kZDRGenericSourceArchivedWithOwner;
-    HBRef<ZDRMeshSource> last = owner;
-    while (auto next = last->nextInBlock.get())
-        last = next;
-    last->nextInBlock = source;
-}
-
 void ZDRMeshFillLibraryForSerialization(HBObject* object, ZDRLibrary* library, HBDictionary*)
 {
     auto mesh = static_cast<ZDRMesh*>(object);
@@ -228,18 +219,9 @@ void ZDRMeshFillLibraryForSerialization(HBObject* object, ZDRLibrary* library, H
         auto source = static_cast<ZDRMeshSource*>(element);
         if (!source->accessor)
             continue;
-        if (!ZDRLibraryGetEntryID(library, source)) { // forget an earlier archive
-            source->flags &= ~kZDRGenericSourceArchivedWithOwner;
-            source->nextInBlock = nullptr;
-        }
         ZDRLibraryAddEntry(library, source);
-    }
-    for (HBObject* element : *sources) {
-        auto source = static_cast<ZDRMeshSource*>(element);
-        if (!source->accessor || isArchivedWithOwner(source))
-            continue;
         if (ZDRMeshSource* owner = findOwner(mesh, source))
-            addToBlock(owner, source);
+            ZDRLibraryAddToBlock(library, owner, source);
     }
 }
 
@@ -296,15 +278,16 @@ static std::vector<Group> groupSources(ZDRLibrary* library, const HBArray* sourc
     std::vector<Group> groups;
     for (HBObject* element : *sources) {
         auto owner = static_cast<ZDRMeshSource*>(element);
-        if (!owner->accessor || isArchivedWithOwner(owner))
+        if (!owner->accessor || isArchivedWithOwner(library, owner))
             continue;
-        std::vector<HBRef<ZDRMeshSource>> members; // as they lie in the block
-        for (HBRef<ZDRMeshSource> member = owner; member; member = member->nextInBlock.get())
-            members.push_back(member);
+        std::vector<ZDRMeshSource*> members{owner}; // as they lie in the block
+        const HBArray* others = ZDRLibraryGetOthersInBlock(library, owner);
+        for (int64_t i = 0; others && i < others->count(); i++)
+            members.push_back(others->at<ZDRMeshSource>(i));
         std::ranges::stable_sort(
-            members, {}, [](const auto& member) { return member->accessor->offset; });
+            members, {}, [](const ZDRMeshSource* member) { return member->accessor->offset; });
         groups.push_back({owner});
-        for (const auto& member : members)
+        for (ZDRMeshSource* member : members)
             groups.back().add(library, member);
     }
     return groups;

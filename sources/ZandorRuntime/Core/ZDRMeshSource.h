@@ -32,7 +32,6 @@ struct ZDRMeshSource : ZDRGenericSource {
     static constexpr HBClass& kClass = kZDRMeshSourceContextClass;
 
     ZDRMeshSourceSemantic semantic = kZDRMeshSemanticVertex;
-    HBWeak<ZDRMeshSource> nextInBlock; // of the archive that is being written
 };
 
 HBRef<ZDRMeshSource> ZDRMeshSourceCreate(); // empty
