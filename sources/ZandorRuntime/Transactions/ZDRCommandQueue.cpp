@@ -17,11 +17,20 @@ ZDRCommandQueue* ZDRCommandQueueGetSharedInstance()
     return queue;
 }
 
+static std::unique_ptr<ZDRCommandQueue::Block> takeBlock(ZDRCommandQueue* queue)
+{
+    if (queue->spareBlocks.empty())
+        return std::make_unique<ZDRCommandQueue::Block>();
+    auto block = std::move(queue->spareBlocks.back());
+    queue->spareBlocks.pop_back();
+    return block;
+}
+
 ZDRCommand* ZDRCommandQueueAppendNewCommand(ZDRCommandQueue* queue)
 {
     auto& blocks = queue->blocks;
     if (blocks.empty() || blocks.back()->count == std::size(blocks.back()->commands))
-        blocks.push_back(std::make_unique<ZDRCommandQueue::Block>());
+        blocks.push_back(takeBlock(queue));
     ZDRCommandQueue::Block& last = *blocks.back();
     return &last.commands[last.count++];
 }
@@ -37,7 +46,7 @@ void ZDRCommandQueueGiveBack(
     auto returned = ZDRCommandQueueCreate();
     ZDRCommandQueue::Block& split = *queue->blocks[block];
     for (uint32_t i = command; i < split.count; i++)
-        *ZDRCommandQueueAppendNewCommand(returned) = std::move(split.commands[i]);
+        *ZDRCommandQueueAppendNewCommand(returned) = std::exchange(split.commands[i], {});
     split.count = command;
 
     auto append = [&](auto begin, auto end) {

@@ -25,7 +25,9 @@ struct ZDRCommandQueue : HBObject {
         ZDRCommand commands[100];
         uint32_t count = 0;
     };
-    std::vector<std::unique_ptr<Block>> blocks; // none is empty
+    using Blocks = std::vector<std::unique_ptr<Block>>;
+    Blocks blocks;      // none is empty
+    Blocks spareBlocks; // of the last flush, empty, for the next commands
 };
 
 // The queue of all threads. Whoever uses it holds its mutex.

@@ -83,6 +83,7 @@ private:
     bool takeBatch();
     bool applyBatch();
     void apply(const ZDRCommand& command);
+    void releaseBatches();
     ChangedScene* lockSceneOf(const HBObject* object);
 
     ZDRTransactionStack& stack;
@@ -187,6 +188,23 @@ void Flush::run()
         ZDRLogWarn("ZDRTransactionFlush: command queue still not empty after 2 passes");
     for (ZDRTransaction* transaction : committed)
         ZDRTransactionDidFlush(transaction);
+    releaseBatches();
+}
+
+// Objects that end with their last command may post new ones.
+void Flush::releaseBatches()
+{
+    ZDRCommandQueue::Blocks spareBlocks;
+    for (ZDRCommandQueue* batch : batches) {
+        for (auto& block : batch->blocks) {
+            for (uint32_t i = 0; i < block->count; i++)
+                block->commands[i] = {};
+            block->count = 0;
+            spareBlocks.push_back(std::move(block));
+        }
+    }
+    std::lock_guard lock(kZDRTransactionQueueMutex);
+    std::swap(ZDRCommandQueueGetSharedInstance()->spareBlocks, spareBlocks);
 }
 
 // Null for what is in no scene.
