@@ -211,7 +211,7 @@ static bool applyRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
     double position = (clock - run.startTime) * run.cyclesPerSecond;
     if (!(position >= 0 && position < run.cycleCount))
         return false;
-    double part = position - std::trunc(position);
+    double part = position > 1 ? position - std::trunc(position) : position; // as the nodes do
     if (run.timingFunction)
         part = ZDRTimingFunctionSolve(run.timingFunction, part);
     ZDRValueBytes value;

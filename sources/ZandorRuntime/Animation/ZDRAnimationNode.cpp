@@ -208,8 +208,13 @@ struct Cycles {
             count *= 2;
     }
 
+    // The first cycle includes its end: a scene as long as one cycle comes to rest there.
+    bool isFirstEnd(double position) const { return position == 1 && !autoreverses; }
+
     uint32_t stepAt(double position) const
     {
+        if (isFirstEnd(position))
+            return 0;
         return uint32_t(std::clamp(autoreverses ? position / 2 : position, 0.0, 4e9));
     }
     uint32_t lastStep() const
@@ -242,7 +247,7 @@ static void findContentTime(
     double part = std::fmod(position, 1);
     if (position < 0)
         part++;
-    if (isEnd && part == 0 && !cycles.autoreverses)
+    if (cycles.isFirstEnd(position) || (isEnd && part == 0 && !cycles.autoreverses))
         part = 1;
     if (cycles.autoreverses) {
         double half = std::trunc(position >= 0 ? position : 1 - position);

@@ -70,7 +70,9 @@ INSTANTIATE_TEST_SUITE_P(ZDRAnimationNode, AnimationTime,
         TimeCase{"HeldAtTheEnd", {.fill = kForwards}, 1.5, 1, false, true},
         TimeCase{"BeforeTheStart", {.startTime = 1}, 0.5, -1},
         TimeCase{"HeldAtTheStart", {.fill = kBackwards, .startTime = 1}, 0.5, 0},
-        TimeCase{"ASecondCycle", {.repeatCount = 3}, 1, 0},
+        // Where a scene in its own time comes to rest.
+        TimeCase{"AtTheEndOfTheFirstCycle", {.repeatCount = kZDRForever}, 1, 1},
+        TimeCase{"ASecondCycle", {.repeatCount = 3}, 1.25, 0.25},
         TimeCase{"AtTheEndOfThreeCycles", {.repeatCount = 3}, 3, 1, false, true},
         // 0.3 / 0.1 is more than 3.
         TimeCase{"AtARoundedEnd", {.repeatCount = 3, .duration = 0.1}, 0.1 + 0.1 + 0.1, 0.1, false,
