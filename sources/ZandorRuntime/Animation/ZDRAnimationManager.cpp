@@ -29,6 +29,8 @@ static void finalize(HBObject* object)
     }
     for (auto [node, nothing] : manager->groupNodes)
         callCompletion(node);
+    for (ZDRAnimationNode* node : manager->pendingNodes)
+        callCompletion(node);
 }
 
 // It has no place of its own in archives: the library gets its animations.
@@ -307,15 +309,26 @@ void ZDRAnimationManagerExecRemoveAnimation(
     ZDRAnimationManagerRemoveAnimationForKey(manager, object, key);
 }
 
-void ZDRAnimationManagerRemoveAnimationsForObject(ZDRAnimationManager* manager, HBObject* object)
+static void takeOutWithMembers(ZDRAnimationManager* manager, ZDRAnimationNode* node)
+{
+    ZDRAnimationManagerTakeNodeOut(manager, node);
+    for (ZDRAnimationNode* child : node->children)
+        takeOutWithMembers(manager, child);
+}
+
+void ZDRAnimationManagerRemoveAnimationsForObject(
+    ZDRAnimationManager* manager, HBObject* object, bool leavesScene)
 {
     auto animated = manager->animatedObjects.find(object);
     if (!animated)
         return;
     ZDRAnimationManager::AnimatedObject removed = std::move(*animated);
     manager->animatedObjects.remove(object);
-    for (auto [key, node] : removed.nodes)
+    for (auto [key, node] : removed.nodes) {
         ZDRAnimationManagerRemoveAnimationNode(manager, node);
+        if (leavesScene)
+            takeOutWithMembers(manager, node);
+    }
 }
 
 // Pausing

@@ -76,7 +76,9 @@ void ZDRAnimationManagerRemoveAnimationForKey(
     ZDRAnimationManager* manager, HBObject* object, HBString* key);
 void ZDRAnimationManagerExecRemoveAnimation(
     ZDRAnimationManager* manager, HBObject* object, HBString* key); // the same
-void ZDRAnimationManagerRemoveAnimationsForObject(ZDRAnimationManager* manager, HBObject* object);
+// An object that leaves the scene gets its model values back at once: no frame will reach it.
+void ZDRAnimationManagerRemoveAnimationsForObject(
+    ZDRAnimationManager* manager, HBObject* object, bool leavesScene = false);
 void ZDRAnimationManagerRemoveAnimationNode(ZDRAnimationManager* manager, ZDRAnimationNode* node);
 
 void ZDRAnimationManagerPauseAnimationForKey(

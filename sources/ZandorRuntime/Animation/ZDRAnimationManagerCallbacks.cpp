@@ -56,6 +56,7 @@ public:
         if (scene)
             ZDRSceneUnlock(scene);
     }
+    bool hasScene() const { return scene != nullptr; }
     template <class Callback> void callWithout(Callback&& callback)
     {
         if (scene)
@@ -151,17 +152,27 @@ void EventCalls::call()
         ZDRAnimationManagerTakeNodeOut(manager, node);
 }
 
+static bool hasPendingNodes(ZDRAnimationManager* manager)
+{
+    std::lock_guard lock(manager->eventMutex);
+    return !manager->pendingNodes.empty();
+}
+
 void ZDRAnimationManagerTriggerCallbacks(ZDRAnimationManager* manager)
 {
+    if (!hasPendingNodes(manager))
+        return;
     HBRef<ZDRAnimationManager> kept = manager;
     std::vector<HBRef<ZDRAnimationNode>> nodes; // released without the lock
+    SceneLock lock(manager->sceneID);
+    // Another thread may be destroying the scene right now, and empties the manager. Transactions
+    // hear of it when that ends, too.
+    if (manager->sceneID && !lock.hasScene())
+        return;
     {
-        std::lock_guard lock(manager->eventMutex);
+        std::lock_guard eventLock(manager->eventMutex);
         nodes.swap(manager->pendingNodes);
     }
-    if (nodes.empty())
-        return;
-    SceneLock lock(manager->sceneID);
     for (ZDRAnimationNode* node : nodes)
         EventCalls{manager, node, lock}.call();
 }

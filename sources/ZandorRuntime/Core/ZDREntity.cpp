@@ -193,8 +193,10 @@ void ZDRSetSceneID(ZDREntity* entity, uint64_t sceneID)
 {
     if (!countAttachment(entity, sceneID))
         return;
-    if (auto scene = ZDRSceneGetSceneWithSceneID(ZDRGetSceneID(entity)))
-        ZDRAnimationManagerRemoveAnimationsForObject(ZDRSceneGetAnimationManager(scene), entity);
+    if (auto scene = ZDRSceneGetSceneWithSceneID(ZDRGetSceneID(entity))) {
+        ZDRAnimationManagerRemoveAnimationsForObject(
+            ZDRSceneGetAnimationManager(scene), entity, true);
+    }
 
     const ZDRProtocolWords* words = entity->objectClass()->protocols;
     if (words && words->setSceneID)

@@ -39,10 +39,14 @@ struct AnimationThreads : testing::Test {
         ZDRTransactionSetDuration(0.003);
         std::atomic<int>& count = addCount(completions);
         ZDRTransactionSetCompletionBlock(HBCallableCreate<void()>([&count] { count++; }).get());
+        post(node, "translation"_hb, {x, 0, 0});
+        ZDRTransactionCommit();
+    }
+    static void post(const HBRef<ZDRNode>& node, HBString* keyPath, const ZDRVector3& vector)
+    {
         auto apply = [](HBObject*, uint64_t, HBObject*, HBString*, double) { return true; };
         ZDRTransactionAddCommand(ZDRTransactionGetCurrent(), nullptr, node, node, 0,
-            makeValue(ZDRVector3{x, 0, 0}).get(), "translation"_hb, false, apply);
-        ZDRTransactionCommit();
+            makeValue(vector).get(), keyPath, false, apply);
     }
 
     void draw(int index)
@@ -56,6 +60,7 @@ struct AnimationThreads : testing::Test {
         commitMove(worldAt(1 - index).node, index);
         ZDRSceneUnlock(world.scene);
         ZDRTransactionUnlock();
+        world.scene = nullptr; // others may drop it meanwhile
         ZDRAnimationManagerTriggerCallbacks(manager);
     }
 
@@ -115,4 +120,32 @@ TEST_F(AnimationThreads, DrawAndEditSideBySide)
         EXPECT_EQ(count, 1);
     for (auto& count : stops)
         EXPECT_LE(count, 1);
+}
+
+// A renderer keeps the manager, but not the scene, while it tells of a frame.
+TEST_F(AnimationThreads, TellOfAFrameWhileItsSceneDies)
+{
+    int completionCount = 0;
+    static constexpr int kRoundCount = 200;
+    for (int round = 0; round < kRoundCount; round++) {
+        World world;
+        HBRef<ZDRAnimationManager> manager = ZDRSceneGetAnimationManager(world.scene);
+        ZDRTransactionBegin();
+        ZDRTransactionSetCompletionBlock(
+            HBCallableCreate<void()>([&] { completionCount++; }).get());
+        post(world.node, "translation"_hb, {1, 2, 3});
+        post(world.node, "scale"_hb, {1, 2, 3});
+        ZDRTransactionCommit();
+        ZDRAnimationManagerApply(manager, HBClockNow() + 1, 0);
+        std::atomic<bool> isReady = false;
+        std::thread renderer([&] {
+            isReady = true;
+            ZDRAnimationManagerTriggerCallbacks(manager);
+        });
+        while (!isReady) { }
+        world.scene = nullptr;
+        renderer.join();
+    }
+    HBMainQueueRun();
+    EXPECT_EQ(completionCount, kRoundCount);
 }

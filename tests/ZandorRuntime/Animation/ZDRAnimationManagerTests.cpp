@@ -368,6 +368,34 @@ TEST_F(AnimationManager, MovesTheCopyOfAMovingNode)
         EXPECT_EQ(ZDRTransformsGetMatrix(ZDRNodeGetTransform(moving)).m[12], 5);
 }
 
+// What the application has set goes with the node, not what is on screen at that moment.
+TEST_F(AnimationManager, GivesModelValuesBackWhenANodeLeavesItsScene)
+{
+    auto moved = ZDRNodeCreate();
+    ZDRNodeAddChildNode(node, moved);
+    auto animation = makeAnimation(3.0, 13.0);
+    ZDREntityAddAnimationForKey(
+        moved, animation, makeChannel(animation, "translation.x").get(), kFirst);
+    auto x = [&] {
+        ZDRVector3 position;
+        ZDRTransformsGetPosition(ZDRNodeGetTransform(moved), &position);
+        return position.x;
+    };
+    frame(HBClockNow());
+    EXPECT_GE(x(), 3);
+    ZDRNodeRemoveFromParentNode(moved);
+    EXPECT_EQ(x(), 0);
+
+    // It plays again in the next scene, and ends there.
+    scene = ZDRSceneCreate();
+    manager = ZDRSceneGetAnimationManager(scene);
+    ZDRSceneSetRootNode(scene, moved);
+    frame(HBClockNow());
+    EXPECT_GE(x(), 3);
+    scene = nullptr;
+    EXPECT_EQ(x(), 0);
+}
+
 TEST_F(AnimationManager, DoesNotKeepTheSceneThatItAnimates)
 {
     uint64_t sceneID = ZDRGetSceneID(scene);
@@ -402,6 +430,14 @@ struct KeyframedScene : AnimatedScene {
             kZDRKeyframeInterpolationLinear, nullptr, nullptr, nullptr, index, 0, 0, 0);
     }
 };
+
+TEST_F(KeyframedScene, ReachesItsLastKeyAtTheEndOfACycle)
+{
+    frame(1);
+    EXPECT_EQ(x(), 10);
+    frame(1.25);
+    EXPECT_EQ(x(), 2.5);
+}
 
 TEST_F(KeyframedScene, FollowsItsKeysAndItsAnimation)
 {
