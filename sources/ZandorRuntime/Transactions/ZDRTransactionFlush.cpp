@@ -251,6 +251,8 @@ static void startTransition(ZDRAnimationManager* manager, ZDREntity* entity,
     ZDRAnimationSetOwner(animation, entity);
     ZDRAnimationSetIsImplicit(animation, true);
     ZDRAnimationSetDuration(animation, applied.duration);
+    // The next frame may have taken its time before this flush, and must not show the end.
+    ZDRAnimationSetFillModeMask(animation, kZDRFillModeBackwards);
     ZDRAnimationSetTimingFunction(animation, timingFunctionOf(applied).get());
     ZDRAnimationManagerAddAnimationForKey(
         manager, animation, target, entity, createTransitionKey(place).get(), nullptr);

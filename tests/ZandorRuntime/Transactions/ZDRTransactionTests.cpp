@@ -86,6 +86,8 @@ TEST_F(Transactions, AnimateChangesOverTheirDuration)
         ZDRTransactionCommit();
         double start = ZDRTransactionGetAtomicTime();
         EXPECT_EQ(modelX(), 10);
+        frame(start - 0.01); // its time was taken before the change
+        EXPECT_EQ(x(), 0);
         frame(start + 0.5);
         EXPECT_NEAR(x(), isLinear ? 5 : 8.024, 0.01);
         frame(start + 1.01);
