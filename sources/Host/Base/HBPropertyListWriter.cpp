@@ -9,10 +9,11 @@
 #include <cstring>
 
 // What is shared is written at each of its places, so a few arrays that hold each other many times
-// could fill any memory. So many bytes may be written again; a value counts with what it takes
-// while the list is made.
+// could fill any memory: that may add this many bytes. Values and the references to them count with
+// what they take while the list is made.
 static constexpr int64_t kMaximumWrittenAgain = 1 << 30;
 static constexpr int64_t kBytesForValue = 1024;
+static constexpr int64_t kBytesForReference = 64;
 
 namespace {
 
@@ -179,14 +180,24 @@ uint32_t Writer::add(const HBObject* object, uint32_t depth)
     return number;
 }
 
+// What an object takes for itself beyond that, without the values to which it refers.
+static int64_t bytesInside(const HBObject* object, Kind kind)
+{
+    if (kind == Kind::Data)
+        return static_cast<const HBData*>(object)->length();
+    if (kind == Kind::Array)
+        return static_cast<const HBArray*>(object)->count() * kBytesForReference;
+    if (kind == Kind::Dictionary)
+        return static_cast<const HBDictionary*>(object)->count() * 2 * kBytesForReference;
+    return 0;
+}
+
 bool Writer::isWrittenAgain(const HBObject* object, Kind kind)
 {
     bool canRepeat = kind >= Kind::Data && kind <= Kind::Dictionary && object->retainCount() > 1;
     bool isAgain = canRepeat && !shared.set(object);
     if (isAgain || repetitions) {
-        writtenAgain += kBytesForValue;
-        if (kind == Kind::Data)
-            writtenAgain += static_cast<const HBData*>(object)->length();
+        writtenAgain += kBytesForValue + bytesInside(object, kind);
         if (writtenAgain > kMaximumWrittenAgain)
             fail("it unfolds to too many values");
     }

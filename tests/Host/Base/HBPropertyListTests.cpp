@@ -278,6 +278,7 @@ TEST(HBPropertyList, WritesWhatIsSharedAsLongAsItFits)
     EXPECT_EQ(write(nest(12, 10)), "");
     EXPECT_EQ(write(nest(2500, 2)), "");
     EXPECT_EQ(write(nest(1, 10000, HBMutableDataCreate(1 << 20))), "");
+    EXPECT_EQ(write(nest(2, 10000, HBNumberCreate(1))), "");
 
     auto shared = nest(2, 300);
     auto again = read(write(shared));
