@@ -4,6 +4,8 @@
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
+#include <thread>
+
 // A document with some meshes, and what a reader makes of it.
 namespace {
 
@@ -151,6 +153,19 @@ TEST(ZDRMeshArchive, KeepsABlockWholeWhenAMeshHasOnlyItsOwner)
     auto copy = read(write({whole, owner}))[0];
     auto coordinates = ZDRMeshGetSourceWithSemanticAtIndex(copy, kZDRMeshSemanticTexcoord, 0);
     EXPECT_TRUE(coordinates && numbersOf(coordinates) == (Numbers{0, 0, 1, 0, 0, 1}));
+}
+
+// Copies in two scenes have the same sources.
+TEST(ZDRMeshArchive, IsWrittenByTwoThreadsAtOnce)
+{
+    auto mesh = makeInterleavedTriangle();
+    auto save = [copy = ZDRMeshCreateCopy(mesh)] {
+        for (int i = 0; i < 20; i++)
+            EXPECT_EQ(write({copy}).group("1"_hb)->get<HBArray>("subIDs"_hb)->count(), 2);
+    };
+    std::thread other(save);
+    save();
+    other.join();
 }
 
 TEST(ZDRMeshArchive, StoresShortNumbersAsFloats)
