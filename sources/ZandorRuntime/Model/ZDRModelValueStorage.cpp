@@ -95,6 +95,26 @@ static void copyShared(const Place& from, const char* source, const Place& to, c
     }
 }
 
+// A matrix comes after the angles and positions that it holds, and only when these did not make it
+// already: angles that are read from a matrix are others than those that were set, and one of them
+// alone, written over them, would turn the object another way.
+static void sortForWriting(std::vector<Item*>& items)
+{
+    std::ranges::stable_sort(items, {}, [](const Item* item) { return placeOf(item).length; });
+}
+
+static void writeUnlessThere(HBObject* object, void* address, const ZDRValue* value)
+{
+    char present[sizeof(ZDRMatrix4x4)];
+    int64_t length = ZDRValueGetLength(value);
+    if (length <= int64_t(sizeof present)) {
+        ZDRGetValue(object, address, present, length);
+        if (!std::memcmp(present, ZDRValueGetBytes(value), size_t(length)))
+            return;
+    }
+    ZDRSetValue(object, address, ZDRValueGetBytes(value), length);
+}
+
 static char* addressInCopy(ZDRTransforms* copy, const ZDRTransforms* original, char* address)
 {
     return reinterpret_cast<char*>(copy) + (address - reinterpret_cast<const char*>(original));
@@ -104,11 +124,12 @@ static HBRef<ZDRTransforms> createModelTransforms(
     const ZDRModelValueStorage* storage, ZDRTransforms* transforms)
 {
     auto copy = ZDRTransformsCreateCopy(transforms);
-    for (Item* item : itemsOf(storage, transforms)) {
-        Place place = placeOf(item);
-        ZDRSetValue(
-            copy, addressInCopy(copy, transforms, place.address), modelOf(item), place.length);
-    }
+    auto known = itemsOf(storage, transforms);
+    std::vector<Item*> items(known.begin(), known.end());
+    sortForWriting(items);
+    for (Item* item : items)
+        writeUnlessThere(
+            copy, addressInCopy(copy, transforms, placeOf(item).address), item->modelValue);
     return copy;
 }
 
@@ -237,18 +258,28 @@ static void write(const Item* item, const void* bytes, int64_t length)
     ZDRSetValue(item->target->target, item->target->targetAddress, bytes, length);
 }
 
+static void restoreLinked(const ZDRModelValueStorage* storage, Item* item)
+{
+    std::vector<Item*> items{item};
+    for (Item* linked : item->linkedItems) {
+        if (linked->timestamp != storage->frame)
+            items.push_back(linked);
+    }
+    sortForWriting(items);
+    for (Item* each : items) {
+        each->timestamp = storage->frame;
+        writeUnlessThere(each->target->target, placeOf(each).address, each->modelValue);
+    }
+}
+
 // Puts the model value back. Linked values follow now or not at all: what is written from here on
 // in this frame may have changed them.
 static void restore(const ZDRModelValueStorage* storage, Item* item)
 {
+    if (!item->linkedItems.empty())
+        return restoreLinked(storage, item);
     item->timestamp = storage->frame;
     write(item, modelOf(item), placeOf(item).length);
-    for (Item* linked : item->linkedItems) {
-        if (linked->timestamp == storage->frame)
-            continue;
-        linked->timestamp = storage->frame;
-        write(linked, modelOf(linked), placeOf(linked).length);
-    }
 }
 
 void ZDRModelValueStorageUpdatePresentationValueInNeeded(ZDRModelValueStorage* storage, Item* item)
@@ -272,20 +303,12 @@ void ZDRModelValueStorageUpdatePresentationValueWithValue(
     write(item, bytes, length);
 }
 
-static void write(const ZDRModelTarget* target, const ZDRValue* value)
-{
-    ZDRSetValue(
-        target->target, target->targetAddress, ZDRValueGetBytes(value), ZDRValueGetLength(value));
-}
-
 ZDRModelValueScope::ZDRModelValueScope(const ZDRModelValueStorage* storage)
 {
-    // A matrix comes after the angles and positions that it holds: of an angle alone one can't tell
-    // which others it belongs to.
-    std::vector<const Item*> items;
+    std::vector<Item*> items;
     for (auto [address, item] : storage->items)
         items.push_back(item);
-    std::ranges::stable_sort(items, {}, [](const Item* item) { return placeOf(item).length; });
+    sortForWriting(items);
 
     // All are read before the first one is written, since some change with each other.
     for (const Item* item : items) {
@@ -295,11 +318,11 @@ ZDRModelValueScope::ZDRModelValueScope(const ZDRModelValueStorage* storage)
         shown.push_back({item->target, value});
     }
     for (const Item* item : items)
-        write(item->target, item->modelValue);
+        writeUnlessThere(item->target->target, placeOf(item).address, item->modelValue);
 }
 
 ZDRModelValueScope::~ZDRModelValueScope()
 {
     for (const Shown& each : shown)
-        write(each.target, each.value);
+        writeUnlessThere(each.target->target, each.target->targetAddress, each.value);
 }

@@ -145,7 +145,23 @@ TEST_F(ModelValues, BecomeWhatIsOnScreenInAllForms)
     EXPECT_EQ(modelOf<ZDRVector3>(place), (ZDRVector3{4, 5, 6}));
 }
 
-// A vector and its first component lie at one address.
+// Angles that are read from a matrix are others than those that were set.
+TEST_F(ModelValues, OfAnAngleLeaveTheOtherAnglesAlone)
+{
+    auto matrix = track(node, "transform");
+    set(node, "rotation.euler", ZDRVector3{0.3, 2, 0.4});
+    ZDRModelValueStorageUpdateModelValueFromPresentationValue(storage, matrix);
+    auto angle = track(node, "rotation.euler.y");
+    for (double y : {2.05, 2.1, 2.15}) {
+        nextFrame();
+        ZDRModelValueStorageUpdatePresentationValueInNeeded(storage, matrix);
+        show(angle, y);
+        EXPECT_TRUE(isNear(ZDRTransformsGetEulerRotation(transforms), {0.3, y, 0.4})) << y;
+        ZDRModelValueScope scope(storage);
+        EXPECT_TRUE(isNear(ZDRTransformsGetEulerRotation(transforms), {0.3, 2, 0.4})) << y;
+    }
+}
+
 TEST_F(ModelValues, StandInTheObjectsForAWhile)
 {
     track(node, "transform");
@@ -163,6 +179,7 @@ TEST_F(ModelValues, StandInTheObjectsForAWhile)
     EXPECT_TRUE(isNear(ZDRTransformsGetMatrix(transforms), shown, 1e-12));
 }
 
+// A vector and its first component lie at one address.
 TEST_F(ModelValues, AreAsWideAsTheWidestType)
 {
     set(node, "translation", ZDRVector3{1, 2, 3});
