@@ -188,6 +188,12 @@ ZDRBaseType ZDRShaderModifierGetUniformType(const ZDRShaderModifier*, const HBSt
 {
     return kZDRBaseTypeNone;
 }
+void ZDRResourceManagerRegistryRetainContext(HGLContext*) { }
+void ZDRResourceManagerRegistryReleaseContext(ZDRRendererContext*, HGLContext*) { }
+bool ZDRRendererContextTextureSamplerImpliesPow2TextureSize(const ZDRTextureSampler*)
+{
+    return false;
+}
 
 // Documents
 
@@ -224,13 +230,4 @@ void ZDRIOFinalizeLoadScene(ZDRScene*, ZDRLibrary*, HBDictionary*, HBMutableDict
 HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage*, HBURL*, HBObject*)
 {
     return nullptr;
-}
-
-// Engine
-
-void ZDRResourceManagerRegistryRetainContext(HGLContext*) { }
-void ZDRResourceManagerRegistryReleaseContext(ZDRRendererContext*, HGLContext*) { }
-bool ZDRRendererContextTextureSamplerImpliesPow2TextureSize(const ZDRTextureSampler*)
-{
-    return false;
 }

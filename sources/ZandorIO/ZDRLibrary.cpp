@@ -23,7 +23,6 @@ static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = ZDRLibraryInitWithPropertyList,
     .copyPropertyList = ZDRLibraryCopyPropertyList,
     .finalizeDeserialization = ZDRLibraryFinalizeDeserialization,
-    .fillLibraryForSerialization = [](HBObject*, ZDRLibrary*, HBDictionary*) {},
 };
 
 constinit HBClass kZDRLibraryContextClass{

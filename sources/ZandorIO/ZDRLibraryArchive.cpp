@@ -237,9 +237,8 @@ static bool finalizeEntries(ZDRLibrary* library, HBRef<HBError>* error)
             HBRef<HBObject> list = library->propertyLists.get(entry.get());
             if (ZDRFinalizeDeserialization(entry, library, list, error))
                 continue;
-            ZDRLogErr("Library Deserialization: cannot finalize the deserialization of %@", entry);
-            HBSetError(error, [] { return ZDRSceneSourceCreateMalformedDocumentError(false); });
-            isComplete = false;
+            isComplete = ZDRFailAsMalformed(
+                error, "Library Deserialization: cannot finalize the deserialization of %@", entry);
         }
     }
     return isComplete;

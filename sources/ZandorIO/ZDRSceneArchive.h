@@ -14,9 +14,8 @@ extern HBString* const kZDRIOSerializationFormatMinSupportedVersion;      // "0.
 
 // Options of writing.
 extern HBString* const kZDRIOCreatePropertyListShouldZip;
-extern HBString* const
-    kZDRIOSerializationLibrary; // of the scene's source: what else it holds is saved
-extern HBString* const kZDRIOSerializationFormat; // "dae" writes a COLLADA document
+extern HBString* const kZDRIOSerializationLibrary; // of the scene's source: all of it is saved
+extern HBString* const kZDRIOSerializationFormat;  // "dae" writes a COLLADA document
 
 // From the source's data when it has some; the URL then only serves relative paths.
 HBRef<ZDRScene> ZDRIOCreateSceneAtURL(HBURL* url, ZDRSceneSource* source, ZDRLibrary* library,

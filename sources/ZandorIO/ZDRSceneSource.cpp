@@ -206,7 +206,7 @@ HBRef<HBMutableDictionary> ZDRIOCreateImportContextFromOptions(
     return context;
 }
 
-// The road
+// Loading
 
 static constinit HBMutex loadingMutex{"loading", HBLockPlace::Loading};
 

@@ -16,8 +16,7 @@ static HBRef<HBObject> copyPropertyList(
 static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = ZDRAnimationInitWithPropertyList,
     .copyPropertyList = copyPropertyList,
-    .finalizeDeserialization = ZDRAnimationFinalizeDeserialization,
-    .fillLibraryForSerialization = ZDRAnimationFillLibraryForSerialization,
+    .finalizeDeserialization = ZDRFinalizeNothing,
 };
 
 constinit HBClass kZDRAnimationContextClass{
@@ -475,13 +474,6 @@ bool ZDRAnimationInitWithPropertyList(
     }
     return true;
 }
-
-bool ZDRAnimationFinalizeDeserialization(HBObject*, ZDRLibrary*, HBObject*, HBRef<HBError>*)
-{
-    return true;
-}
-
-void ZDRAnimationFillLibraryForSerialization(HBObject*, ZDRLibrary*, HBDictionary*) { }
 
 HBRef<ZDRAnimation> ZDRAnimationCreateWithPropertyList(HBObject* value)
 {

@@ -70,8 +70,7 @@ struct ZDRAnimation : ZDREntity {
 
 uint32_t ZDRAnimationGetTypeID();
 HBRef<ZDRAnimation> ZDRAnimationCreate();
-void ZDRAnimationCommonInit(
-    ZDRAnimation* animation); // back to speed and weight 1, removed when done
+void ZDRAnimationCommonInit(ZDRAnimation* animation); // speed and weight 1, removed when done
 HBRef<ZDRAnimation> ZDRAnimationCreateCopy(ZDRAnimation* animation); // without weight and fades
 // Null for kinds that archives don't hold.
 HBRef<ZDRAnimation> ZDRAnimationCreateWithPropertyList(HBObject* list);
@@ -151,7 +150,3 @@ bool ZDRAnimationInitWithPropertyList(
     HBObject* animation, HBObject* list, HBDictionary* options, HBRef<HBError>* error);
 HBRef<HBMutableDictionary> ZDRAnimationCreatePropertyList(
     ZDRAnimation* animation, ZDRLibrary* library, HBDictionary* options);
-bool ZDRAnimationFinalizeDeserialization(
-    HBObject* animation, ZDRLibrary* library, HBObject* list, HBRef<HBError>* error);
-void ZDRAnimationFillLibraryForSerialization(
-    HBObject* animation, ZDRLibrary* library, HBDictionary* options);

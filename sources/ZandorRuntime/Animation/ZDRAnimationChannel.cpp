@@ -37,9 +37,8 @@ static bool isPath(const HBArray* path)
 
 static bool failWithout(std::string_view key, HBObject* list, HBRef<HBError>* error)
 {
-    ZDRLogErr("Could not deserialize an animation: %s not found in %@", key, list);
-    HBSetError(error, [] { return ZDRSceneSourceCreateMalformedDocumentError(false); });
-    return false;
+    return ZDRFailAsMalformed(
+        error, "Could not deserialize an animation: %s not found in %@", key, list);
 }
 
 static bool initWithPropertyList(
@@ -66,8 +65,7 @@ static bool initWithPropertyList(
 static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
-    .finalizeDeserialization = ZDRAnimationFinalizeDeserialization,
-    .fillLibraryForSerialization = ZDRAnimationFillLibraryForSerialization,
+    .finalizeDeserialization = ZDRFinalizeNothing,
 };
 
 constinit HBClass kZDRAnimationChannelContextClass{

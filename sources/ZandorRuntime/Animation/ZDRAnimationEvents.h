@@ -17,7 +17,7 @@ struct ZDRAnimationEvents : HBObject {
 
     struct Event {
         double time;
-        HBRef<HBCallable> block; // an ZDRAnimationEventBlock
+        HBRef<HBCallable> block; // a ZDRAnimationEventBlock
     };
     std::vector<Event> events; // in the order of their times
 };

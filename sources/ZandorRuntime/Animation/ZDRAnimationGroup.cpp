@@ -8,7 +8,7 @@
 
 // Archives
 
-// A reader refuses channels that lack one of the two, and with them, formerly, the whole scene.
+// Channels without path or animation are left out: readers refuse them, older ones the whole scene.
 static HBRef<HBArray> createChannelLists(
     const HBArray* channels, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error)
 {
@@ -71,8 +71,7 @@ static bool initWithPropertyList(
 static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
-    .finalizeDeserialization = ZDRAnimationFinalizeDeserialization,
-    .fillLibraryForSerialization = ZDRAnimationFillLibraryForSerialization,
+    .finalizeDeserialization = ZDRFinalizeNothing,
 };
 
 constinit HBClass kZDRAnimationGroupContextClass{

@@ -47,7 +47,7 @@ static HBRef<HBObject> copyPropertyList(HBObject*, ZDRLibrary*, HBDictionary*, H
 static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
-    .finalizeDeserialization = ZDRAnimationFinalizeDeserialization,
+    .finalizeDeserialization = ZDRFinalizeNothing,
     .fillLibraryForSerialization = ZDRAnimationManagerFillLibraryForSerialization,
 };
 

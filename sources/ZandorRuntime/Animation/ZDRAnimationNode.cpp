@@ -31,7 +31,7 @@ static HBRef<HBObject> copyPropertyList(
 static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
-    .finalizeDeserialization = ZDRAnimationFinalizeDeserialization,
+    .finalizeDeserialization = ZDRFinalizeNothing,
 };
 
 constinit HBClass kZDRAnimationNodeContextClass{

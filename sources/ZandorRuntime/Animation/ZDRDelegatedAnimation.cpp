@@ -15,8 +15,7 @@ static HBRef<HBObject> copyPropertyList(
 static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = ZDRAnimationInitWithPropertyList,
     .copyPropertyList = copyPropertyList,
-    .finalizeDeserialization = ZDRAnimationFinalizeDeserialization,
-    .fillLibraryForSerialization = ZDRAnimationFillLibraryForSerialization,
+    .finalizeDeserialization = ZDRFinalizeNothing,
 };
 
 constinit HBClass kZDRDelegatedAnimationContextClass{

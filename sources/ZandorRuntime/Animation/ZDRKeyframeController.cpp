@@ -9,18 +9,10 @@
 
 #include <cstring>
 
-static bool finalizeDeserialization(HBObject*, ZDRLibrary*, HBObject*, HBRef<HBError>*)
-{
-    return true;
-}
-
-static void fillLibrary(HBObject*, ZDRLibrary*, HBDictionary*) { }
-
 static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = ZDRKeyframeControllerInitWithPropertyList,
     .copyPropertyList = ZDRKeyframeControllerCopyPropertyList,
-    .finalizeDeserialization = finalizeDeserialization,
-    .fillLibraryForSerialization = fillLibrary,
+    .finalizeDeserialization = ZDRFinalizeNothing,
 };
 
 constinit HBClass kZDRKeyframeControllerContextClass{

@@ -35,8 +35,7 @@ static bool initWithPropertyList(
 static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
-    .finalizeDeserialization = ZDRAnimationFinalizeDeserialization,
-    .fillLibraryForSerialization = ZDRAnimationFillLibraryForSerialization,
+    .finalizeDeserialization = ZDRFinalizeNothing,
 };
 
 constinit HBClass kZDRKeyframedAnimationContextClass{

@@ -21,8 +21,7 @@ static HBRef<HBObject> copyPropertyList(HBObject*, ZDRLibrary*, HBDictionary*, H
 static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
-    .finalizeDeserialization = ZDRAnimationFinalizeDeserialization,
-    .fillLibraryForSerialization = ZDRAnimationFillLibraryForSerialization,
+    .finalizeDeserialization = ZDRFinalizeNothing,
 };
 
 constinit HBClass kZDRSimpleAnimationContextClass{

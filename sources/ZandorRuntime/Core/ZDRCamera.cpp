@@ -136,7 +136,6 @@ static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
     .finalizeDeserialization = ZDRFinalizeNothing,
-    .fillLibraryForSerialization = [](HBObject*, ZDRLibrary*, HBDictionary*) {},
 };
 
 constinit HBClass kZDRCameraContextClass{

@@ -254,13 +254,6 @@ bool ZDREffectCommonProfileInitWithPropertyList(
 
 // Once all images of the archive exist
 
-static bool failAsMalformed(HBRef<HBError>* error)
-{
-    if (error)
-        *error = ZDRSceneSourceCreateMalformedDocumentError(false);
-    return false;
-}
-
 static bool bindImage(ZDREffectCommonProfile* profile, int32_t property, ZDRLibrary* library,
     const HBDictionary* list, HBRef<HBError>* error)
 {
@@ -271,7 +264,7 @@ static bool bindImage(ZDREffectCommonProfile* profile, int32_t property, ZDRLibr
     int32_t archivedID;
     if (!HBNumberGet(archived, &archivedID)) {
         ZDRLogErr("Cannot find the image ID for the key %@ in the dictionary %@", key, list);
-        failAsMalformed(error);
+        ZDRFailAsMalformed(error);
         return true;
     }
     if (!archivedID)
@@ -281,7 +274,7 @@ static bool bindImage(ZDREffectCommonProfile* profile, int32_t property, ZDRLibr
     auto image = HBCast<ZDRImage>(ZDRLibraryGetEntry(library, typeID, entryID));
     if (!image) {
         ZDRLogErr("Cannot find the specified image");
-        return failAsMalformed(error);
+        return ZDRFailAsMalformed(error);
     }
     ZDREffectCommonProfileSetImage(profile, property, image);
     return true;

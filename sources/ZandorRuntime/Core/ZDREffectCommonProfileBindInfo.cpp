@@ -74,9 +74,7 @@ static bool initWithPropertyList(
         ZDRLogErr("Could not deserialize the property %@ in the serialized effect %@", key, list);
         done = false;
     }
-    if (!done && error)
-        *error = ZDRSceneSourceCreateMalformedDocumentError(false);
-    return done;
+    return done || ZDRFailAsMalformed(error);
 }
 
 static constexpr ZDRProtocolWords protocols{

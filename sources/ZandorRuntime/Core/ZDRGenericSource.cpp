@@ -23,8 +23,8 @@ static void setValue(HBObject* object, void* address, const void* bytes, int64_t
     auto source = static_cast<ZDRGenericSource*>(object);
     if (!(source->flags & kZDRGenericSourceHasDelegationBlock))
         return;
-    HBRef<HBObject> block =
-        ZDREntityGetAttribute(source, kDelegationBlockKey); // may replace itself
+    // Kept, since it may replace itself.
+    HBRef<HBObject> block = ZDREntityGetAttribute(source, kDelegationBlockKey);
     if (auto function = HBCallableGet<ZDRGenericSourceDelegationBlock>(block))
         (*function)(source);
 }
@@ -35,8 +35,6 @@ static HBObject* searchByID(HBObject* source, HBObject* identifier)
     return isIt ? source : nullptr;
 }
 
-static void fillLibrary(HBObject*, ZDRLibrary*, HBDictionary*) { }
-
 static constexpr ZDRProtocolWords protocols{
     .setValue = setValue,
     .resolveModelPath = ZDRResolveSourceIndexPath,
@@ -44,7 +42,6 @@ static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = ZDRGenericSourceInitWithPropertyList,
     .copyPropertyList = ZDRGenericSourceCopyPropertyList,
     .finalizeDeserialization = ZDRGenericSourceFinalizeDeserialization,
-    .fillLibraryForSerialization = fillLibrary,
 };
 
 constinit HBClass kZDRGenericSourceContextClass{
@@ -365,13 +362,6 @@ HBRef<HBMutableData> ZDRGenericSourceCreateDeserializedDataWithAccessors(
 
 // Property lists
 
-static bool fail(HBRef<HBError>* error, const char* reason)
-{
-    ZDRLogErr("%s", reason);
-    HBSetError(error, [] { return ZDRSceneSourceCreateMalformedDocumentError(false); });
-    return false;
-}
-
 HBRef<HBObject> ZDRGenericSourceCopyPropertyList(
     HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error)
 {
@@ -420,7 +410,7 @@ bool ZDRGenericSourceInitWithPropertyList(
         return readFloats(source, list);
     auto accessor = ZDRSourceAccessorCreate();
     if (!ZDRInitWithPropertyList(accessor, archived, options, error))
-        return fail(error, "Could not deserialize an accessor");
+        return ZDRFailAsMalformed(error, "Could not deserialize an accessor");
     accessor->source = source;
     ZDRGenericSourceSetAccessor(source, accessor);
     return true;
@@ -447,7 +437,7 @@ bool ZDRGenericSourceFinalizeDeserialization(
     auto list = HBCast<HBDictionary>(value);
     HBObject* archived = list ? list->get("accessor"_hb) : nullptr;
     if (!archived || !source->accessor) {
-        return fail(
+        return ZDRFailAsMalformed(
             error, "Cannot finalize the deserialization of mesh source: accessor data missing");
     }
     if (!ZDRFinalizeDeserialization(source->accessor, library, archived, error))

@@ -62,14 +62,6 @@ bool ZDRGeometryInitWithPropertyList(
 
 // Once all entries of the archive exist
 
-static bool fail(const char* message, HBRef<HBError>* error)
-{
-    ZDRLogErr("Geometry deserialization: %s", message);
-    if (error)
-        *error = ZDRSceneSourceCreateMalformedDocumentError(false);
-    return false;
-}
-
 template <class T> static T* findEntry(ZDRLibrary* library, int64_t archivedID)
 {
     uint32_t typeID = ZDRTypeRegister(T::kClass);
@@ -85,10 +77,11 @@ static bool readMesh(
         return true;
     int64_t archivedID;
     if (!HBNumberGet(archived, &archivedID))
-        return fail("cannot find the mesh ID", error);
+        return ZDRFailAsMalformed(error, "Geometry deserialization: cannot find the mesh ID");
     auto mesh = findEntry<ZDRMesh>(library, archivedID);
     if (!mesh)
-        return fail("cannot find the specified mesh", error);
+        return ZDRFailAsMalformed(
+            error, "Geometry deserialization: cannot find the specified mesh");
     ZDRGeometrySetMesh(geometry, mesh);
     return true;
 }
@@ -98,11 +91,13 @@ static bool readMaterial(ZDRGeometry* geometry, ZDRLibrary* library, int64_t arc
 {
     auto material = findEntry<ZDRMaterial>(library, archivedID);
     if (!material)
-        return fail("cannot find the specified material", error);
+        return ZDRFailAsMalformed(
+            error, "Geometry deserialization: cannot find the specified material");
     auto bindInfo = ZDREffectCommonProfileBindInfoCreate();
     if (bindInfos && index < bindInfos->count()
         && !ZDRInitWithPropertyList(bindInfo, bindInfos->at(index), nullptr, error))
-        return fail("cannot deserialize the bind information", error);
+        return ZDRFailAsMalformed(
+            error, "Geometry deserialization: cannot deserialize the bind information");
     ZDRGeometryAppendMaterialWithBindInfo(geometry, material, bindInfo);
     return true;
 }

@@ -46,22 +46,22 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
         nullptr, "url"_hb, "data"_hb, "hgImage"_hb, "clientImage"_hb};
     auto image = static_cast<ZDRImage*>(object);
     const bool* hasAlpha = &kAnswers[bool(image->flags & kZDRImageHasAlpha)];
-    auto variables = HBArrayCreateMutableCopy(ZDRInstanceVariablesCreate(
-        {
-            {"bitmap"_hb, kZDRBaseTypePtr, &image->bitmap, kZDRTypeSemanticObjectSlot},
-            {"hasAlpha"_hb, kZDRBaseTypeBool, hasAlpha},
-            {"size"_hb, kZDRBaseTypeVector2, &image->size},
-            {"type"_hb, kZDRBaseTypeInt, &image->type},
-            {"pvrtcInfo"_hb, kZDRBaseTypePtr, &image->pvrtcInfo},
-            {"ddsInfo"_hb, kZDRBaseTypePtr, &image->ddsInfo},
-        })
-                                                  .get());
-    if (HBString* name = kSourceNames[image->sourceKind]) {
-        auto source = ZDRInstanceVariablesCreate(
-            {{name, kZDRBaseTypePtr, &image->source, kZDRTypeSemanticObjectSlot}});
-        variables->insert(0, source->at(0));
-    }
-    return variables;
+    auto own = ZDRInstanceVariablesCreate({
+        {"bitmap"_hb, kZDRBaseTypePtr, &image->bitmap, kZDRTypeSemanticObjectSlot},
+        {"hasAlpha"_hb, kZDRBaseTypeBool, hasAlpha},
+        {"size"_hb, kZDRBaseTypeVector2, &image->size},
+        {"type"_hb, kZDRBaseTypeInt, &image->type},
+        {"pvrtcInfo"_hb, kZDRBaseTypePtr, &image->pvrtcInfo},
+        {"ddsInfo"_hb, kZDRBaseTypePtr, &image->ddsInfo},
+    });
+    HBString* name = kSourceNames[image->sourceKind];
+    if (!name)
+        return own;
+    auto ofSource = ZDRInstanceVariablesCreate(
+        {{name, kZDRBaseTypePtr, &image->source, kZDRTypeSemanticObjectSlot}});
+    auto all = HBArrayCreateMutableCopy(ofSource);
+    all->appendArray(own);
+    return all;
 }
 
 static constexpr ZDRProtocolWords protocols{

@@ -41,36 +41,34 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 {
     auto light = static_cast<ZDRLight*>(object);
     float* attenuation = light->attenuation;
-    auto variables = HBArrayCreateMutableCopy(ZDRInstanceVariablesCreate(
-        {
-            {"Color"_hb, kZDRBaseTypeColor4, &light->color},
-            {"type"_hb, kZDRBaseTypeInt, &light->type},
-            {"castShadow"_hb, kZDRBaseTypeBool, &light->castShadow},
-            {"shadowColor"_hb, kZDRBaseTypeColor4, &light->shadowColor},
-            {"zNear"_hb, kZDRBaseTypeDouble, &light->zNear},
-            {"zFar"_hb, kZDRBaseTypeDouble, &light->zFar},
-            {"spotShadowMode"_hb, kZDRBaseTypeBool, &light->spotShadowMode},
-            {"shadowSoftenFactor"_hb, kZDRBaseTypeFloat, &light->shadowSoftenFactor},
-            {"attenuationStart"_hb, kZDRBaseTypeFloat, &attenuation[kZDRLightAttenuationStart]},
-            {"attenuationEnd"_hb, kZDRBaseTypeFloat, &attenuation[kZDRLightAttenuationEnd]},
-            {"attenuationFalloffExponent"_hb, kZDRBaseTypeFloat,
-                &attenuation[kZDRLightAttenuationFalloffExponent]},
-            {"spotInnerAngle"_hb, kZDRBaseTypeFloat, &attenuation[kZDRLightSpotInnerAngle]},
-            {"spotOuterAngle"_hb, kZDRBaseTypeFloat, &attenuation[kZDRLightSpotOuterAngle]},
-            {"spotFalloffExponent"_hb, kZDRBaseTypeFloat,
-                &attenuation[kZDRLightSpotFalloffExponent]},
-        })
-                                                  .get());
-    if (auto fresnel = light->fresnel.get()) {
-        variables->appendArray(ZDRInstanceVariablesCreate(
-            {
-                {"fresnelExponent"_hb, kZDRBaseTypeFloat, &fresnel->exponent},
-                {"fresnelBias"_hb, kZDRBaseTypeVector3, &fresnel->bias},
-                {"fresnelDirection"_hb, kZDRBaseTypeVector3, &fresnel->direction},
-            })
-                                   .get());
-    }
-    return variables;
+    auto own = ZDRInstanceVariablesCreate({
+        {"Color"_hb, kZDRBaseTypeColor4, &light->color},
+        {"type"_hb, kZDRBaseTypeInt, &light->type},
+        {"castShadow"_hb, kZDRBaseTypeBool, &light->castShadow},
+        {"shadowColor"_hb, kZDRBaseTypeColor4, &light->shadowColor},
+        {"zNear"_hb, kZDRBaseTypeDouble, &light->zNear},
+        {"zFar"_hb, kZDRBaseTypeDouble, &light->zFar},
+        {"spotShadowMode"_hb, kZDRBaseTypeBool, &light->spotShadowMode},
+        {"shadowSoftenFactor"_hb, kZDRBaseTypeFloat, &light->shadowSoftenFactor},
+        {"attenuationStart"_hb, kZDRBaseTypeFloat, &attenuation[kZDRLightAttenuationStart]},
+        {"attenuationEnd"_hb, kZDRBaseTypeFloat, &attenuation[kZDRLightAttenuationEnd]},
+        {"attenuationFalloffExponent"_hb, kZDRBaseTypeFloat,
+            &attenuation[kZDRLightAttenuationFalloffExponent]},
+        {"spotInnerAngle"_hb, kZDRBaseTypeFloat, &attenuation[kZDRLightSpotInnerAngle]},
+        {"spotOuterAngle"_hb, kZDRBaseTypeFloat, &attenuation[kZDRLightSpotOuterAngle]},
+        {"spotFalloffExponent"_hb, kZDRBaseTypeFloat, &attenuation[kZDRLightSpotFalloffExponent]},
+    });
+    ZDRLight::Fresnel* fresnel = light->fresnel.get();
+    if (!fresnel)
+        return own;
+    auto ofFresnel = ZDRInstanceVariablesCreate({
+        {"fresnelExponent"_hb, kZDRBaseTypeFloat, &fresnel->exponent},
+        {"fresnelBias"_hb, kZDRBaseTypeVector3, &fresnel->bias},
+        {"fresnelDirection"_hb, kZDRBaseTypeVector3, &fresnel->direction},
+    });
+    auto all = HBArrayCreateMutableCopy(own);
+    all->appendArray(ofFresnel);
+    return all;
 }
 
 static HBObject* searchByID(HBObject* object, HBObject* identifier)
@@ -88,15 +86,9 @@ static bool readType(ZDRLight* light, const HBDictionary* list, HBRef<HBError>* 
         light->type = ZDRLightType(type);
         return true;
     }
-    if (!list->contains(key))
-        ZDRLogErr("While deserializing a light: no value for the key %@ (serializedData : %@)", key,
-            list);
-    else
-        ZDRLogErr("While deserializing a light: could not decode the number for the key %@ "
-                  "(serializedData : %@)",
-            key, list);
-    HBSetError(error, [] { return ZDRSceneSourceCreateMalformedDocumentError(false); });
-    return false;
+    std::string_view reason = list->contains(key) ? "could not decode the number" : "no value";
+    return ZDRFailAsMalformed(error,
+        "While deserializing a light: %s for the key %@ (serializedData : %@)", reason, key, list);
 }
 
 // Older archives have the outer angle, and the inner one as a fraction of it.
@@ -193,7 +185,6 @@ static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
     .finalizeDeserialization = ZDRFinalizeNothing,
-    .fillLibraryForSerialization = [](HBObject*, ZDRLibrary*, HBDictionary*) {},
 };
 
 constinit HBClass kZDRLightContextClass{

@@ -16,14 +16,6 @@
 #include <algorithm>
 #include <charconv>
 
-template <class... Arguments>
-static bool fail(HBRef<HBError>* error, std::string_view reason, const Arguments&... arguments)
-{
-    ZDRLogErr(reason, arguments...);
-    HBSetError(error, [] { return ZDRSceneSourceCreateMalformedDocumentError(false); });
-    return false;
-}
-
 // Sources
 
 static constexpr const char* kSemanticNames[kZDRMeshSemanticCount] = {
@@ -156,20 +148,21 @@ static bool readIndexes(ZDRMeshElement* element, const HBDictionary* list, HBRef
 {
     auto archived = list->get<HBData>("indexes"_hb);
     if (!archived && element->count)
-        return fail(error, "Mesh element deserialization: no serialized indices");
+        return ZDRFailAsMalformed(error, "Mesh element deserialization: no serialized indices");
     int32_t length = 4;
     HBObject* archivedLength = list->get("bytesPerIndex"_hb);
     if (archivedLength && !HBNumberGet(archivedLength, &length))
-        return fail(error, "Mesh element deserialization: no bytes per index");
+        return ZDRFailAsMalformed(error, "Mesh element deserialization: no bytes per index");
     bool isKnown = length == 1 || length == 2 || length == 4 || (!length && !element->count);
     if (!isKnown)
-        return fail(error, "Mesh element deserialization: %d bytes per index", length);
+        return ZDRFailAsMalformed(
+            error, "Mesh element deserialization: %d bytes per index", length);
     element->bytesPerIndex = uint32_t(length);
     if (!element->count)
         return true;
     element->indexes = ZDRCopyLittleEndianToHostRepresentationOfData(
         archived, numberTypeOfIndexes(uint32_t(length)), ZDRMeshElementGetIndexCount(element));
-    return element->indexes || fail(error, "Could not read the indexes");
+    return element->indexes || ZDRFailAsMalformed(error, "Could not read the indexes");
 }
 
 bool ZDRMeshElementInitWithPropertyList(
@@ -179,11 +172,11 @@ bool ZDRMeshElementInitWithPropertyList(
     auto list = HBCast<HBDictionary>(value);
     int32_t count;
     if (!list || !HBNumberGet(list->get("facesCount"_hb), &count) || count < 0)
-        return fail(error, "Mesh element deserialization: no faces count");
+        return ZDRFailAsMalformed(error, "Mesh element deserialization: no faces count");
     ZDREntityInitWithPropertyList(element, list);
     element->count = uint32_t(count);
     if (!readElementType(list->get("geometryElement"_hb), &element->type))
-        return fail(error, "Mesh element deserialization: no mesh element type");
+        return ZDRFailAsMalformed(error, "Mesh element deserialization: no mesh element type");
     if (!readIndexes(element, list, error))
         return false;
     element->doubleSided = HBIsTrue(list->get("doubleSided"_hb));
@@ -382,7 +375,8 @@ static bool addSource(ZDRMesh* mesh, ZDRLibrary* library, HBObject* archived, HB
     if (HBNumberGet(archived, &archivedID)) {
         source = findSource(library, archivedID);
         if (!source)
-            return fail(error, "Mesh deserialization: cannot find the specified source");
+            return ZDRFailAsMalformed(
+                error, "Mesh deserialization: cannot find the specified source");
     } else {
         source = ZDRMeshSourceCreate();
         ZDRInitWithPropertyList(source, archived, nullptr, nullptr);
@@ -466,7 +460,7 @@ static bool readElements(ZDRMesh* mesh, const HBArray* archived, HBRef<HBError>*
     for (int64_t i = 0; archived && i < archived->count(); i++) {
         auto element = ZDRMeshElementCreate();
         if (!ZDRInitWithPropertyList(element, archived->at(i), nullptr, error))
-            return fail(error, "Mesh deserialization: cannot init a mesh element");
+            return ZDRFailAsMalformed(error, "Mesh deserialization: cannot init a mesh element");
         ZDRMeshAppendElement(mesh, element);
     }
     return true;
@@ -477,14 +471,15 @@ static bool readMesh(
 {
     auto sources = list ? list->get<HBArray>("sources"_hb) : nullptr;
     if (!sources)
-        return fail(error, "Mesh deserialization: cannot find the sources in %@", list);
+        return ZDRFailAsMalformed(
+            error, "Mesh deserialization: cannot find the sources in %@", list);
     for (HBObject* source : *sources) {
         if (!addSource(mesh, library, source, error))
             return false;
     }
     auto infos = list->get<HBDictionary>("primarySourcesInfo"_hb);
     if (infos && !readSourceData(mesh, library, infos))
-        return fail(error, "Mesh deserialization: cannot deserialize a source");
+        return ZDRFailAsMalformed(error, "Mesh deserialization: cannot deserialize a source");
     return readElements(mesh, list->get<HBArray>("geometryElements"_hb), error);
 }
 
@@ -532,7 +527,8 @@ bool ZDRMeshFinishDeserialization(ZDRMesh* mesh, HBRef<HBError>* error)
         if (hasAllVertices(static_cast<ZDRMeshElement*>(element), vertexCount))
             continue;
         empty(mesh);
-        return fail(error, "Mesh deserialization: an element names a vertex that is not there");
+        return ZDRFailAsMalformed(
+            error, "Mesh deserialization: an element names a vertex that is not there");
     }
     return true;
 }

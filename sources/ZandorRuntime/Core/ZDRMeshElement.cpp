@@ -33,19 +33,11 @@ static void finalize(HBObject* element)
     ZDREntityHBFinalize(element);
 }
 
-static bool finalizeDeserialization(HBObject*, ZDRLibrary*, HBObject*, HBRef<HBError>*)
-{
-    return true;
-}
-
-static void fillLibrary(HBObject*, ZDRLibrary*, HBDictionary*) { }
-
 static constexpr ZDRProtocolWords protocols{
     .copyInstanceVariables = copyInstanceVariables,
     .initWithPropertyList = ZDRMeshElementInitWithPropertyList,
     .copyPropertyList = ZDRMeshElementCopyPropertyList,
-    .finalizeDeserialization = finalizeDeserialization,
-    .fillLibraryForSerialization = fillLibrary,
+    .finalizeDeserialization = ZDRFinalizeNothing,
 };
 
 constinit HBClass kZDRMeshElementContextClass{

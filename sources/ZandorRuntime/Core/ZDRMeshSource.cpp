@@ -37,14 +37,11 @@ static void finalize(HBObject* source)
     ZDRGenericSourceHBFinalize(source);
 }
 
-static void fillLibrary(HBObject*, ZDRLibrary*, HBDictionary*) { }
-
 static constexpr ZDRProtocolWords protocols{
     .copyInstanceVariables = copyInstanceVariables,
     .initWithPropertyList = ZDRMeshSourceInitWithPropertyList,
     .copyPropertyList = ZDRMeshSourceCopyPropertyList,
     .finalizeDeserialization = ZDRMeshSourceFinalizeDeserialization,
-    .fillLibraryForSerialization = fillLibrary,
 };
 
 constinit HBClass kZDRMeshSourceContextClass{

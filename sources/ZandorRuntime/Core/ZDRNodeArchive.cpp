@@ -15,13 +15,6 @@
 
 static HBString* const kImageKey = "image"_hb;
 
-static bool failAsMalformed(HBRef<HBError>* error)
-{
-    if (error)
-        *error = ZDRSceneSourceCreateMalformedDocumentError(false);
-    return false;
-}
-
 // Writing
 
 // Nothing is written for an object without an entry.
@@ -199,7 +192,7 @@ static bool resolveAttachment(ZDRNode* node, HBString* key, void (*attach)(ZDRNo
     T* entry;
     if (!findEntry(library, archivedID, &entry)) {
         ZDRLogErr("Node deserialization: cannot retrieve the object ID");
-        return failAsMalformed(error);
+        return ZDRFailAsMalformed(error);
     }
     if (entry)
         attach(node, entry);
@@ -218,11 +211,11 @@ static bool resolveLightmapInfo(ZDRNode* node, ZDRLibrary* library, HBRef<HBErro
     ZDRImage* image;
     if (!findEntry(library, archived->get(kImageKey), &image)) {
         ZDRLogErr("Node deserialization: cannot retrieve the lightmap image ID");
-        return failAsMalformed(error);
+        return ZDRFailAsMalformed(error);
     }
     if (!image) {
         ZDRLogErr("Node deserialization: cannot retrieve the lightmap image");
-        return failAsMalformed(error);
+        return ZDRFailAsMalformed(error);
     }
     auto info = HBDictionaryCreateMutableCopy(archived);
     info->set(kImageKey, image);

@@ -10,13 +10,6 @@
 // No property list holds more.
 static constexpr int kMaximumDepth = 1024;
 
-static bool failAsMalformed(HBRef<HBError>* error)
-{
-    if (error)
-        *error = ZDRSceneSourceCreateMalformedDocumentError(false);
-    return false;
-}
-
 // Writing
 
 // Gizmos and nodes without an entry are left out with all below them.
@@ -173,7 +166,7 @@ static bool buildNodeTree(
         ZDRSceneSetRootNode(scene, root);
     } else if (!scene->rootNode) {
         ZDRLogErr("... and we do not even have a root node, so bailing out");
-        return failAsMalformed(error);
+        return ZDRFailAsMalformed(error);
     }
     return true;
 }
@@ -192,7 +185,7 @@ bool ZDRSceneFinalizeDeserialization(
         && !ZDRFinalizeDeserialization(scene->animationManager, library, animations, error)) {
         ZDRLogErr("Scene deserialization : cannot finalize the deserialization of the animation "
                   "manager");
-        return failAsMalformed(error);
+        return ZDRFailAsMalformed(error);
     }
     return true;
 }

@@ -30,14 +30,11 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
     });
 }
 
-static void fillLibrary(HBObject*, ZDRLibrary*, HBDictionary*) { }
-
 static constexpr ZDRProtocolWords protocols{
     .copyInstanceVariables = copyInstanceVariables,
     .initWithPropertyList = ZDRSourceAccessorInitWithPropertyList,
     .copyPropertyList = ZDRSourceAccessorCopyPropertyList,
     .finalizeDeserialization = ZDRSourceAccessorFinalizeDeserialization,
-    .fillLibraryForSerialization = fillLibrary,
 };
 
 constinit HBClass kZDRSourceAccessorContextClass{
@@ -281,13 +278,6 @@ HBRef<HBObject> ZDRSourceAccessorCopyPropertyList(
     return list;
 }
 
-static bool fail(HBRef<HBError>* error, std::string_view reason)
-{
-    ZDRLogErr("%s", reason);
-    HBSetError(error, [] { return ZDRSceneSourceCreateMalformedDocumentError(false); });
-    return false;
-}
-
 // Counts and lengths of 31 bits keep every later product within 63.
 static bool readNatural(const HBDictionary* list, const HBString* key, int64_t* value)
 {
@@ -308,19 +298,19 @@ bool ZDRSourceAccessorInitWithPropertyList(
     int64_t type;
     if (!readNatural(list, "componentsType"_hb, &type) || type != int16_t(type)
         || !ZDRSizeOfBaseType_32(ZDRBaseType(type)))
-        return fail(error, "GenericSource deserialize => no data type");
+        return ZDRFailAsMalformed(error, "GenericSource deserialize => no data type");
     accessor->baseType = ZDRBaseType(type);
     if (!readNatural(list, "valuesCount"_hb, &accessor->count))
-        return fail(error, "GenericSource deserialize => no count, bailing out");
+        return ZDRFailAsMalformed(error, "GenericSource deserialize => no count, bailing out");
     if (!readNatural(list, "componentsPerValue"_hb, &accessor->componentsCountPerValue)
         || !accessor->componentsCountPerValue)
-        return fail(error, "GenericSource deserialize => no comp/value, bailing out");
+        return ZDRFailAsMalformed(error, "GenericSource deserialize => no comp/value, bailing out");
     if (!readNatural(list, "stride"_hb, &accessor->stride))
-        return fail(error, "GenericSource deserialize => no stride, bailing out");
+        return ZDRFailAsMalformed(error, "GenericSource deserialize => no stride, bailing out");
     if (!readNatural(list, "offset"_hb, &accessor->offset))
-        return fail(error, "GenericSource deserialize => no offset, bailing out");
+        return ZDRFailAsMalformed(error, "GenericSource deserialize => no offset, bailing out");
     if (list->contains("padding"_hb) && !readNatural(list, "padding"_hb, &accessor->padding))
-        return fail(error, "GenericSource deserialize => no padding, bailing out");
+        return ZDRFailAsMalformed(error, "GenericSource deserialize => no padding, bailing out");
     if (!accessor->stride)
         accessor->stride = ZDRSourceAccessorGetPlatformValueLength(accessor);
     return true;
@@ -332,18 +322,19 @@ bool ZDRSourceAccessorFinalizeDeserialization(
     auto accessor = static_cast<ZDRSourceAccessor*>(object);
     auto list = HBCast<HBDictionary>(value);
     if (!list)
-        return fail(error, "Accessor deserialization: : no serialized data");
+        return ZDRFailAsMalformed(error, "Accessor deserialization: : no serialized data");
     int64_t archivedID;
     if (!HBNumberGet(list->get("sourceID"_hb), &archivedID))
-        return fail(error, "Accessor deserialization: Could not find the source ID");
+        return ZDRFailAsMalformed(error, "Accessor deserialization: Could not find the source ID");
     uint32_t type = ZDRLibraryGetTypeForString(list->get<HBString>("sourceTypeID"_hb));
     if (!type || !HBClassIsKindOf(HBClassWithTypeID(type), &kZDRGenericSourceContextClass))
-        return fail(error, "Accessor deserialization: Could not find a valid source type");
+        return ZDRFailAsMalformed(
+            error, "Accessor deserialization: Could not find a valid source type");
     int64_t entryID = ZDRLibraryGetRemappedID(library, archivedID, type);
     auto source = HBCast<ZDRGenericSource>(ZDRLibraryGetEntry(library, type, entryID));
     if (!source) {
-        return fail(error,
-            HBFormat("Accessor deserialization: Could not remap the ID for source %d", entryID));
+        return ZDRFailAsMalformed(
+            error, "Accessor deserialization: Could not remap the ID for source %d", entryID);
     }
     accessor->source = source;
     return true;

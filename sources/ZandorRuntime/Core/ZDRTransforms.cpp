@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 #include <cstring>
 
@@ -406,12 +407,6 @@ bool ZDRTransformsGetSourceIsNotAnimatable(const ZDRTransforms* transforms)
 
 // Members by address
 
-template <class T> static bool contains(const T& member, const void* address)
-{
-    auto offset = static_cast<const char*>(address) - reinterpret_cast<const char*>(&member);
-    return offset >= 0 && size_t(offset) < sizeof(T);
-}
-
 double* ZDRTransformGetPositionVirtualAddress(ZDRTransforms* transforms, int index)
 {
     return &transforms->matrix.m[12 + index];
@@ -430,7 +425,7 @@ int ZDRTransformGetIndexOfPositionVirtualAddress(
 static ZDRTransforms* pivotAt(ZDRTransforms* transforms, const void* address)
 {
     ZDRTransforms* pivot = transforms->pivot ? transforms->pivot->transforms.get() : nullptr;
-    return pivot && contains(*pivot, address) ? pivot : nullptr;
+    return pivot && ZDRMemberHolds(*pivot, address) ? pivot : nullptr;
 }
 
 static void valueDidChange(HBObject* object, const void* address)
@@ -443,13 +438,13 @@ static void valueDidChange(HBObject* object, const void* address)
     }
     if (pivot || ZDRTransformGetIndexOfPositionVirtualAddress(t, address) >= 0)
         setFlags(t, 0, 0);
-    else if (contains(t->matrix, address))
+    else if (ZDRMemberHolds(t->matrix, address))
         setFlags(t, kDecomposedForms, kZDRTransformsMatrixValid);
-    else if (contains(t->axisAngle, address))
+    else if (ZDRMemberHolds(t->axisAngle, address))
         setFlags(t, kZDRTransformsMatrixValid | kRotationForms, kZDRTransformsAxisAngleValid);
-    else if (contains(t->quaternion, address))
+    else if (ZDRMemberHolds(t->quaternion, address))
         setFlags(t, kZDRTransformsMatrixValid | kRotationForms, kZDRTransformsQuaternionValid);
-    else if (contains(t->euler, address))
+    else if (ZDRMemberHolds(t->euler, address))
         setFlags(t, kZDRTransformsMatrixValid | kRotationForms, kZDRTransformsEulerValid);
     else
         setFlags(t, kZDRTransformsMatrixValid, 0);
@@ -459,16 +454,16 @@ static void valueDidChange(HBObject* object, const void* address)
 // A member may be written or read in part: the rest of it must be up to date.
 static void prepareMember(ZDRTransforms* t, const void* address)
 {
-    if (contains(t->matrix, address)) {
+    if (ZDRMemberHolds(t->matrix, address)) {
         updateMatrix(t);
         return;
     }
     updateDecomposition(t);
-    if (contains(t->axisAngle, address))
+    if (ZDRMemberHolds(t->axisAngle, address))
         updateAxisAngle(t);
-    else if (contains(t->quaternion, address))
+    else if (ZDRMemberHolds(t->quaternion, address))
         updateQuaternion(t);
-    else if (contains(t->euler, address))
+    else if (ZDRMemberHolds(t->euler, address))
         updateEuler(t);
 }
 
@@ -506,10 +501,10 @@ static bool valuesAreLinked(HBObject* object, const void* a, const void* b)
             return Rows;
         if (ZDRTransformGetIndexOfPositionVirtualAddress(t, address) >= 0)
             return Position;
-        if (contains(t->scale, address))
+        if (ZDRMemberHolds(t->scale, address))
             return Scale;
-        bool rotation = contains(t->quaternion, address) || contains(t->axisAngle, address)
-            || contains(t->euler, address);
+        bool rotation = ZDRMemberHolds(t->quaternion, address)
+            || ZDRMemberHolds(t->axisAngle, address) || ZDRMemberHolds(t->euler, address);
         return rotation ? Rotation : None;
     };
     Member first = memberAt(a), second = memberAt(b);
@@ -537,13 +532,6 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
     return all;
 }
 
-static bool finalizeDeserialization(HBObject*, ZDRLibrary*, HBObject*, HBRef<HBError>*)
-{
-    return true;
-}
-
-static void fillLibraryForSerialization(HBObject*, ZDRLibrary*, HBDictionary*) { }
-
 static constexpr ZDRProtocolWords protocols{
     .setValue = setValue,
     .getValue = getValue,
@@ -554,8 +542,7 @@ static constexpr ZDRProtocolWords protocols{
     .copyInstanceVariables = copyInstanceVariables,
     .initWithPropertyList = ZDRTransformsInitWithPropertyList,
     .copyPropertyList = ZDRTransformsCopyPropertyList,
-    .finalizeDeserialization = finalizeDeserialization,
-    .fillLibraryForSerialization = fillLibraryForSerialization,
+    .finalizeDeserialization = ZDRFinalizeNothing,
 };
 
 constinit HBClass kZDRTransformsContextClass{
@@ -591,7 +578,7 @@ int ZDRGetBoundingSphereRelativePositionAgainstFrustum(
 {
     ZDRSphere moved;
     ZDRTransformBoundingSphere(sphere, transforms, &moved);
-    double nearest = 3.4028234663852886e38;
+    double nearest = FLT_MAX;
     int first = hint ? *hint : 0;
     for (int i = 0; i < 6; i++) {
         int index = (first + i) % 6;

@@ -10,3 +10,9 @@ HBRef<HBError> ZDRErrorCreate(int64_t code, HBString* description, HBString* sug
     });
     return HBErrorCreate(kZDRVorlaneErrorDomain, code, userInfo);
 }
+
+bool ZDRFailAsMalformed(HBRef<HBError>* error)
+{
+    HBSetError(error, [] { return ZDRSceneSourceCreateMalformedDocumentError(false); });
+    return false;
+}

@@ -13,6 +13,8 @@ double ZDRPlaneBoxClassify(const ZDRPlane& plane, const ZDRAABB& box);
 int ZDRFrustumClassifyBox(const ZDRPlane* planes, const ZDRAABB& box);
 int ZDRFrustumClassifyLocalBox(const ZDRPlane* planes, const ZDRAABB& box, const ZDRMatrix4x4& m);
 
+// The value of the first plane that has the whole box on its positive side. Without one, minus the
+// product of all values: 0 when a plane cuts the box.
 double ZDRFrustumBoxDistance(const ZDRPlane* planes, const ZDRAABB& box);
 
 // The same for the box between two corners after it has been turned by m: tighter than the box

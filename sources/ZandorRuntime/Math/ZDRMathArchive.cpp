@@ -69,11 +69,8 @@ HBRef<HBArray> ZDRColor4CopyPropertyList(const ZDRColor4* color)
 bool ZDRColor4InitWithPropertyList(
     ZDRColor4* color, HBObject* list, HBDictionary*, HBRef<HBError>* error)
 {
-    if (!color || !list) {
-        ZDRLogErr("Color deserialize: no color or no deserialized data");
-        HBSetError(error, [] { return ZDRSceneSourceCreateMalformedDocumentError(false); });
-        return false;
-    }
+    if (!color || !list)
+        return ZDRFailAsMalformed(error, "Color deserialize: no color or no deserialized data");
     ZDRColor4 read = *color;
     if (!ZDRInitFloatArrayWithPropertyList(list, &read.r, 4, error)) {
         ZDRLogErr("Color deserialize: could not read the float array");

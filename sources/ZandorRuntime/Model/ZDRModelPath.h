@@ -55,6 +55,13 @@ template <auto member> void* ZDRMember(HBObject* object)
     }(object, member);
 }
 
+// Whether the address is that of the member or of a part of it.
+template <class T> bool ZDRMemberHolds(const T& member, const void* address)
+{
+    auto offset = static_cast<const char*>(address) - reinterpret_cast<const char*>(&member);
+    return offset >= 0 && size_t(offset) < sizeof(T);
+}
+
 // False when the table has no such word.
 bool ZDRResolveMemberPath(
     std::span<const ZDRModelWord> words, HBObject* object, ZDRModelPath path, ZDRModelInfo* result);

@@ -1,6 +1,7 @@
 #include "ZandorRuntime/Model/ZDRModelTarget.h"
 
 #include "ZandorRuntime/Core/ZDRTransforms.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
 
 constinit HBClass kZDRModelTargetContextClass{.name = "ZDRModelTarget"};
 
@@ -56,12 +57,6 @@ ZDRTypeSemantic ZDRModelTargetGetTypeSemantic(const ZDRModelTarget* target)
     return target->typeSemantic;
 }
 
-template <class T> static bool contains(const T& member, const void* address)
-{
-    auto offset = static_cast<const char*>(address) - reinterpret_cast<const char*>(&member);
-    return offset >= 0 && size_t(offset) < sizeof(T);
-}
-
 bool ZDRModelTargetsARotationAngle(const ZDRModelTarget* target, int32_t* kind)
 {
     *kind = 1;
@@ -69,10 +64,10 @@ bool ZDRModelTargetsARotationAngle(const ZDRModelTarget* target, int32_t* kind)
     if (!transforms)
         return false;
     bool isWhole = target->baseType == kZDRBaseTypeVector4;
-    if (contains(transforms->axisAngle, target->targetAddress)
-        && (isWhole || contains(transforms->axisAngle.w, target->targetAddress))) {
+    if (ZDRMemberHolds(transforms->axisAngle, target->targetAddress)
+        && (isWhole || ZDRMemberHolds(transforms->axisAngle.w, target->targetAddress))) {
         *kind = isWhole ? 4 : 1;
         return true;
     }
-    return contains(transforms->euler, target->targetAddress);
+    return ZDRMemberHolds(transforms->euler, target->targetAddress);
 }

@@ -8,6 +8,6 @@ struct ZDRFaces {
     ZDRFaces(const ZDRMeshElement* element, int64_t vertexCount);
 
     std::vector<uint32_t> corners; // three for each face
-    std::vector<uint32_t>
-        numbers; // by place in `corners`, since faces without vertices are left out
+    // By place in `corners`, since faces without vertices are left out.
+    std::vector<uint32_t> numbers;
 };

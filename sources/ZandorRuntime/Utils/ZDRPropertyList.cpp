@@ -72,32 +72,28 @@ HBRef<HBArray> ZDRCreatePropertyListFromFloatBuffer(const float* numbers, int64_
     return numbers ? createList(numbers, count) : nullptr;
 }
 
-template <class... Arguments>
-static bool fail(HBRef<HBError>* error, std::string_view message, const Arguments&... arguments)
-{
-    ZDRLogErr(message, arguments...);
-    HBSetError(error, [] { return ZDRSceneSourceCreateMalformedDocumentError(false); });
-    return false;
-}
-
 template <class T>
 static bool readList(const HBObject* list, T* numbers, int64_t capacity, HBRef<HBError>* error)
 {
     if (!list || !numbers) {
-        return fail(error, "Could not deserialize a number array (nil buffer or serialized data)");
+        return ZDRFailAsMalformed(
+            error, "Could not deserialize a number array (nil buffer or serialized data)");
     }
     auto array = HBCast<HBArray>(list);
     if (!array)
         return true;
     if (array->count() > capacity) {
-        return fail(error, "Could not deserialize a number array (%ld numbers in place of %ld)",
-            array->count(), capacity);
+        return ZDRFailAsMalformed(error,
+            "Could not deserialize a number array (%ld numbers in place of %ld)", array->count(),
+            capacity);
     }
     for (HBObject* element : *array) {
         if (!HBCast<HBNumber>(element))
-            return fail(error, "Could not deserialize a number array (unexpected type)");
+            return ZDRFailAsMalformed(
+                error, "Could not deserialize a number array (unexpected type)");
         if (!HBNumberGet(element, numbers++))
-            return fail(error, "Could not deserialize a number (%@) in a number array", element);
+            return ZDRFailAsMalformed(
+                error, "Could not deserialize a number (%@) in a number array", element);
     }
     return true;
 }

@@ -13,11 +13,6 @@
 
 namespace {
 
-struct TextComparison {
-    static size_t hash(std::string_view text) { return HBHashBytes(text.data(), text.size()); }
-    static bool equal(std::string_view a, std::string_view b) { return a == b; }
-};
-
 struct Define {
     std::string_view value;
     int32_t number = 0;      // in conditions
@@ -41,7 +36,7 @@ public:
 private:
     static uint8_t initial(std::string_view name) { return name.empty() ? 0 : uint8_t(name[0]); }
 
-    HBTable<std::string_view, Define, TextComparison> table;
+    HBTable<std::string_view, Define> table;
     uint64_t lengths[256] = {}; // by first byte, a bit for each length
 };
 

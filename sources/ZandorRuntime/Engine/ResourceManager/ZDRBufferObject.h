@@ -17,9 +17,8 @@ struct ZDRBufferObject : ZDRVRAMResource {
     static constexpr HBClass& kClass = kZDRBufferObjectContextClass;
 
     ZDRBufferObjectTarget target = kZDRBufferObjectTargetVertices;
-    uint32_t size = 0; // bytes
-    ZDRMemoryBlock* memoryBlock =
-        nullptr; // the range of a shared buffer; null: a buffer of its own
+    uint32_t size = 0;                     // bytes
+    ZDRMemoryBlock* memoryBlock = nullptr; // the range of a shared buffer; null: a whole one
 };
 
 HBRef<ZDRBufferObject> ZDRBufferObjectCreate(

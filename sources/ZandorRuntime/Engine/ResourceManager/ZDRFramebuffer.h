@@ -23,8 +23,8 @@ struct ZDRFramebuffer : HBObject {
     std::vector<uint32_t> framebufferNames;  // one for each buffer
     std::vector<uint32_t> renderbufferNames; // those of buffer 0, of buffer 1, ...
     std::vector<HBRef<ZDRTexture>> textures; // the same
-    HBTable<HBRef<HBString>, uint32_t, HBObjectsByValue>
-        textureSlots; // index in a buffer's textures
+    // By slot, the index in a buffer's textures.
+    HBTable<HBRef<HBString>, uint32_t, HBObjectsByValue> textureSlots;
 
     uint32_t textureMemory = 0, renderbufferMemory = 0; // of one buffer, in bytes
 

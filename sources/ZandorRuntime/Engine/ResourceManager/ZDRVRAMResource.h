@@ -12,8 +12,8 @@ struct ZDRVRAMResource : ZDRLinkable {
     HBObject* source = nullptr; // what it was made for; not retained
     uint64_t lockCount = 0;     // uses to come; the engine deletes only what has none
     uint64_t name = 0;          // of the GL object, or the kernel's id
-    bool isAttachment =
-        false; // made outside and attached to its source: never deleted by the engine
+    // Made outside and attached to its source: never deleted by the engine.
+    bool isAttachment = false;
     void* computeMemory = nullptr;
 };
 
