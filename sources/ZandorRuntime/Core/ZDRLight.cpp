@@ -3,9 +3,8 @@
 #include "Host/Base/HBNumber.h"
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
 #include "ZandorRuntime/Core/ZDRLightInternal.h"
-#include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRProjectionInfos.h"
-#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
@@ -285,9 +284,7 @@ void ZDRLightSetCastShadow(ZDRLight* light, bool flag)
         return;
     light->castShadow = flag;
     postEvent(light, kZDRPipelineEventLight);
-    auto scene = ZDRGetScene(light);
-    ZDRNotificationCenterPostNotification(ZDRNotificationCenterGetSharedInstance(),
-        kZDRNotificationEngineContextInvalidatePasses, scene.get());
+    ZDRSceneInvalidatePasses(ZDRGetScene(light).get());
 }
 
 const ZDRColor4& ZDRLightGetShadowColor(const ZDRLight* light)

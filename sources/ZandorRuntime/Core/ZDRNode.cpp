@@ -8,6 +8,8 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 
+#include <cstring>
+
 constinit HBPool kZDRNodePool;
 
 ZDRNode::ZDRNode()
@@ -59,6 +61,22 @@ static HBRef<HBString> copyDescription(const HBObject* object)
         static_cast<const void*>(node), ZDRNodeGetName(node), node->geometry, node->attributes);
 }
 
+static void setValue(HBObject* object, void* address, const void* bytes, int64_t length)
+{
+    auto node = static_cast<ZDRNode*>(object);
+    if (address == &node->opacity) {
+        float opacity;
+        std::memcpy(&opacity, bytes, sizeof opacity);
+        ZDRNodeSetAlpha(node, opacity);
+    } else if (address == &node->hidden) {
+        ZDRNodeSetHidden(node, *static_cast<const uint8_t*>(bytes));
+    } else if (address == node->transforms.get()) {
+        ZDRNodeTransformDidChange(node); // an object, not a value: its members are written
+    } else {
+        std::memcpy(address, bytes, size_t(length));
+    }
+}
+
 static void valueDidChange(HBObject* object, const void* address)
 {
     auto node = static_cast<ZDRNode*>(object);
@@ -83,7 +101,7 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 }
 
 static constexpr ZDRProtocolWords protocols{
-    .setValue = ZDRNodeSetValue,
+    .setValue = setValue,
     .valueDidChange = valueDidChange,
     .resolveModelPath = ZDRNodeResolveModelPath,
     .copyInstanceVariables = copyInstanceVariables,
@@ -148,6 +166,48 @@ HBRef<ZDRNode> ZDRNodeCreateCopy(ZDRNode* node, bool recursive)
         last = childCopy;
     }
     return copy;
+}
+
+// Names and switches
+
+HBString* ZDRNodeGetName(const ZDRNode* node)
+{
+    return ZDREntityGetName(node);
+}
+
+void ZDRNodeSetName(ZDRNode* node, HBString* name)
+{
+    ZDREntitySetName(node, name);
+}
+
+HBString* ZDRNodeGetID(const ZDRNode* node)
+{
+    return ZDREntityGetID(node);
+}
+
+void ZDRNodeSetID(ZDRNode* node, HBString* identifier)
+{
+    ZDREntitySetID(node, identifier);
+}
+
+bool ZDRNodeIsJoint(const ZDRNode* node)
+{
+    return node->flags & kZDRNodeIsJoint;
+}
+
+void ZDRNodeSetIsJoint(ZDRNode* node, bool flag)
+{
+    ZDRNodeSetFlag(node, kZDRNodeIsJoint, flag);
+}
+
+bool ZDRNodeIsGizmo(const ZDRNode* node)
+{
+    return node->flags & kZDRNodeIsGizmo;
+}
+
+void ZDRNodeSetIsGizmo(ZDRNode* node, bool flag)
+{
+    ZDRNodeSetFlag(node, kZDRNodeIsGizmo, flag);
 }
 
 // The tree

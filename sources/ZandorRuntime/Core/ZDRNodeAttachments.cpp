@@ -1,4 +1,4 @@
-// Visibility of nodes, and what is attached to them.
+// What is attached to nodes. It joins and leaves the scene with its node.
 
 #include "Host/Base/HBBox.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
@@ -12,183 +12,15 @@
 #include "ZandorRuntime/Core/ZDRNodeInternal.h"
 #include "ZandorRuntime/Core/ZDRNodeLODTable.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
-#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
 
-void ZDRNodeSetFlag(ZDRNode* node, ZDRNodeFlag flag, bool on)
-{
-    node->flags = (node->flags & ~flag) | (on ? uint32_t(flag) : 0);
-}
-
 static void postEvent(ZDRNode* node, ZDRPipelineEvent event, HBString* key = nullptr)
 {
     ZDRScenePostPipelineEvent(ZDRGetScene(node).get(), event, node, key);
-}
-
-// Also outside a scene, with null in its place.
-static void invalidatePasses(ZDRScene* scene)
-{
-    ZDRNotificationCenterPostNotification(ZDRNotificationCenterGetSharedInstance(),
-        kZDRNotificationEngineContextInvalidatePasses, scene);
-}
-
-// Opacity
-
-float ZDRNodeGetAlpha(const ZDRNode* node)
-{
-    return node->opacity;
-}
-
-float ZDRNodeGetWorldAlpha(ZDRNode* node)
-{
-    if (node->flags & kZDRNodeWorldOpacityDirty) {
-        float above = node->parent ? ZDRNodeGetWorldAlpha(node->parent) : 1;
-        node->worldOpacity = node->opacity * above;
-        node->flags &= ~kZDRNodeWorldOpacityDirty;
-    }
-    return node->worldOpacity;
-}
-
-void ZDRNodeMarkWorldOpacityDirty(ZDRNode* node, ZDRScene* scene)
-{
-    // The node itself is announced even when it was dirty; nothing below it is clean then.
-    if (scene)
-        node->flags &= ~kZDRNodeWorldOpacityDirty;
-    ZDRNodeApplyHierarchy(node, [scene](ZDRNode* other) {
-        if (other->flags & kZDRNodeWorldOpacityDirty)
-            return kZDRNodeWalkSkipChildren;
-        other->flags |= kZDRNodeWorldOpacityDirty;
-        ZDRScenePostPipelineEvent(scene, kZDRPipelineEventOpacity, other);
-        return kZDRNodeWalkOn;
-    });
-}
-
-void ZDRNodeSetAlpha(ZDRNode* node, float opacity)
-{
-    float old = node->opacity;
-    if (opacity == old)
-        return;
-    node->opacity = opacity;
-    if ((opacity >= 1) == (old >= 1)) {
-        ZDRNodeMarkWorldOpacityDirty(node);
-        return;
-    }
-
-    // What was drawn as opaque is drawn as transparent now, or the other way round. Below a
-    // transparent node nothing changes.
-    auto scene = ZDRGetScene(node);
-    ZDRNodeMarkWorldOpacityDirty(node, scene);
-    if (!scene)
-        return;
-    ZDRNodeApplyHierarchy(node, [&](ZDRNode* other) {
-        if (other != node && other->opacity < 1)
-            return kZDRNodeWalkSkipChildren;
-        ZDRScenePostPipelineEvent(scene, kZDRPipelineEventOpacity, other);
-        return kZDRNodeWalkOn;
-    });
-}
-
-// Visibility
-
-bool ZDRNodeIsHidden(const ZDRNode* node)
-{
-    return node->hidden;
-}
-
-bool ZDRNodeIsHiddenOrIsHiddenByAncestor(const ZDRNode* node)
-{
-    while (node && !node->hidden)
-        node = node->parent;
-    return node != nullptr;
-}
-
-bool ZDRNodeIsHiddenOrTransparent(const ZDRNode* node)
-{
-    return node->hidden || node->opacity <= 0;
-}
-
-// Whether the effect passes depend on the node.
-static bool needsPasses(const ZDRNode* node)
-{
-    const ZDRLight* light = ZDRNodeGetLight(node);
-    return (light && ZDRLightGetCastShadow(light)) || ZDRNodeGetFloor(node);
-}
-
-void ZDRNodeRegisterWithScene(ZDRNode* node, ZDRScene* scene)
-{
-    if (node->flags & kZDRNodeHasConstraints)
-        ZDRSceneRegisterNodeConstrains(scene, node);
-    if (node->flags & kZDRNodeHasFilters)
-        ZDRSceneRegisterNodeFilters(scene, node);
-}
-
-void ZDRNodeUpdateVisibility(ZDRNode* node, ZDRNodeAppearance appearance)
-{
-    auto scene = ZDRGetScene(node);
-    if (!scene)
-        return;
-    bool passesChange = false;
-    ZDRNodeApplyHierarchySkippingHiddenNodes(node, [&](ZDRNode* other) {
-        if (appearance == ZDRNodeAppearance::Hidden)
-            ZDRSceneNodeWillBeRemoved(scene, other);
-        else
-            ZDRScenePostPipelineEvent(scene, kZDRPipelineEventNodeShown, other);
-        if (appearance == ZDRNodeAppearance::ShownAgain)
-            ZDRNodeRegisterWithScene(other, scene);
-        if (ZDRNodeGetLight(other))
-            ZDRScenePostPipelineEvent(scene, kZDRPipelineEventLightAttached, other);
-        passesChange |= needsPasses(other);
-        return kZDRNodeWalkOn;
-    });
-    if (passesChange)
-        invalidatePasses(scene);
-}
-
-void ZDRNodeSetHidden(ZDRNode* node, bool hidden)
-{
-    if (bool(node->hidden) == hidden)
-        return;
-    if (hidden)
-        ZDRNodeUpdateVisibility(node, ZDRNodeAppearance::Hidden);
-    node->hidden = hidden;
-    if (!hidden)
-        ZDRNodeUpdateVisibility(node, ZDRNodeAppearance::ShownAgain);
-    ZDRNodeMarkBoxesDirty(node, false);
-}
-
-int64_t ZDRNodeGetRenderingPriority(const ZDRNode* node)
-{
-    int64_t priority = 0;
-    HBNumberGet(ZDREntityGetAttribute(node, kZDRRenderingPriorityKey), &priority);
-    return priority;
-}
-
-void ZDRNodeSetRenderingPriority(ZDRNode* node, int64_t priority)
-{
-    if (ZDRNodeGetRenderingPriority(node) == priority)
-        return;
-    HBRef<HBNumber> number = priority ? HBNumberCreate(priority) : nullptr;
-    ZDREntitySetAttribute(node, kZDRRenderingPriorityKey, number);
-    postEvent(node, kZDRPipelineEventRenderingPriority);
-}
-
-bool ZDRNodeIsAlwaysRendered(ZDRNode* node)
-{
-    if (!(node->flags & kZDRNodeAlwaysRenderedDirty))
-        return node->flags & kZDRNodeAlwaysRendered;
-    bool result = false;
-    for (ZDRNode* child = node->firstChild; child; child = child->nextSibling)
-        result |= ZDRNodeIsAlwaysRendered(child);
-    if (!(node->flags & kZDRNodeHasFixedBox)) {
-        result |= ZDRNodeGetRendererDelegate(node) != nullptr;
-        result |= node->geometry && ZDRGeometryIsAlwaysRendered(node->geometry);
-    }
-    ZDRNodeSetFlag(node, kZDRNodeAlwaysRendered, result);
-    ZDRNodeSetFlag(node, kZDRNodeAlwaysRenderedDirty, false);
-    return result;
 }
 
 // Attachments
@@ -227,7 +59,7 @@ void ZDRNodeSetLight(ZDRNode* node, ZDRLight* light)
     setEntityAttachment(node, kZDRLightKey, kZDRNodeHasLight, light);
     postEvent(node, kZDRPipelineEventLightAttached);
     if (light && ZDRLightGetCastShadow(light))
-        invalidatePasses(ZDRGetScene(node).get());
+        ZDRSceneInvalidatePasses(ZDRGetScene(node).get());
 }
 
 ZDRCamera* ZDRNodeGetCamera(const ZDRNode* node)
@@ -356,46 +188,6 @@ void ZDRNodeSetPushBlock(ZDRNode* node, HBCallable* block)
     ZDREntitySetAttribute(node, kZDRPushBlockKey, block, ZDRGetSceneID(node) != 0);
 }
 
-HBString* ZDRNodeGetName(const ZDRNode* node)
-{
-    return ZDREntityGetName(node);
-}
-
-void ZDRNodeSetName(ZDRNode* node, HBString* name)
-{
-    ZDREntitySetName(node, name);
-}
-
-HBString* ZDRNodeGetID(const ZDRNode* node)
-{
-    return ZDREntityGetID(node);
-}
-
-void ZDRNodeSetID(ZDRNode* node, HBString* identifier)
-{
-    ZDREntitySetID(node, identifier);
-}
-
-bool ZDRNodeIsJoint(const ZDRNode* node)
-{
-    return node->flags & kZDRNodeIsJoint;
-}
-
-void ZDRNodeSetIsJoint(ZDRNode* node, bool flag)
-{
-    ZDRNodeSetFlag(node, kZDRNodeIsJoint, flag);
-}
-
-bool ZDRNodeIsGizmo(const ZDRNode* node)
-{
-    return node->flags & kZDRNodeIsGizmo;
-}
-
-void ZDRNodeSetIsGizmo(ZDRNode* node, bool flag)
-{
-    ZDRNodeSetFlag(node, kZDRNodeIsGizmo, flag);
-}
-
 // Geometry
 
 ZDRGeometry* ZDRNodeGetGeometry(const ZDRNode* node)
@@ -428,7 +220,7 @@ void ZDRNodeSetGeometry(ZDRNode* node, ZDRGeometry* geometry)
 
     bool isFloor = HBCast<ZDRFloor>(geometry) != nullptr;
     if (isFloor || node->flags & kZDRNodeHasFloor)
-        invalidatePasses(ZDRGetScene(node).get());
+        ZDRSceneInvalidatePasses(ZDRGetScene(node).get());
     ZDRNodeSetFlag(node, kZDRNodeHasFloor, isFloor);
 
     if (ZDRMorpher* morpher = ZDRNodeGetMorpher(node))
@@ -518,4 +310,47 @@ void ZDRNodeGeometryLODDidUpdate(ZDRNode* node)
     ZDRScenePostPipelineEvent(scene, kZDRPipelineEventAttachment, node, kZDRGeometryKey);
     if (leavesRendering)
         ZDRScenePostPipelineEvent(scene, kZDRPipelineEventNodeShown, node);
+}
+
+// The scene
+
+void ZDRNodeRegisterWithScene(ZDRNode* node, ZDRScene* scene)
+{
+    if (node->flags & kZDRNodeHasConstraints)
+        ZDRSceneRegisterNodeConstrains(scene, node);
+    if (node->flags & kZDRNodeHasFilters)
+        ZDRSceneRegisterNodeFilters(scene, node);
+}
+
+// Geometry and attachments join and leave the scene with their node.
+static void passOnSceneID(ZDRNode* node, uint64_t sceneID)
+{
+    std::vector<HBRef<ZDREntity>> attached;
+    if (node->attributes) {
+        for (auto [key, value] : *node->attributes) {
+            if (HBTypeIsZDREntity(value))
+                attached.push_back(static_cast<ZDREntity*>(value));
+        }
+    }
+    for (ZDREntity* entity : attached)
+        ZDRSetSceneID(entity, sceneID);
+    if (node->geometry)
+        ZDRSetSceneID(node->geometry, sceneID);
+}
+
+void ZDRNodeSetSceneID(HBObject* object, uint64_t sceneID)
+{
+    auto node = static_cast<ZDRNode*>(object);
+    if (auto oldScene = ZDRGetScene(node))
+        ZDRSceneNodeWillBeRemoved(oldScene, node);
+    node->sceneID = sceneID;
+
+    auto scene = ZDRGetScene(node);
+    if (scene)
+        ZDRNodeRegisterWithScene(node, scene);
+    passOnSceneID(node, sceneID);
+    for (ZDRNode* child = node->firstChild; child; child = child->nextSibling)
+        ZDRSetSceneID(child, sceneID);
+    if (scene && !node->parent)
+        ZDRNodeUpdateVisibility(node, ZDRNodeAppearance::Shown);
 }

@@ -22,12 +22,15 @@ void ZDRNodeUpdateVisibility(ZDRNode* node, ZDRNodeAppearance appearance);
 // Hands the node's constraints and image filters to the scene.
 void ZDRNodeRegisterWithScene(ZDRNode* node, ZDRScene* scene);
 
-void ZDRNodeSetFlag(ZDRNode* node, ZDRNodeFlag flag, bool on);
 void ZDRNodeFreeLevelOfDetailTable(ZDRNode* node);
+
+inline void ZDRNodeSetFlag(ZDRNode* node, ZDRNodeFlag flag, bool on)
+{
+    node->flags = (node->flags & ~flag) | (on ? uint32_t(flag) : 0);
+}
 
 // Words of the class record.
 void ZDRNodeResolveModelPath(HBObject* node, ZDRModelPath path, ZDRModelInfo* result);
-void ZDRNodeSetValue(HBObject* node, void* address, const void* bytes, int64_t length);
 bool ZDRNodeGetBoundingBox(
     HBObject* node, bool recursive, ZDRVector3* minimum, ZDRVector3* maximum);
 bool ZDRNodeGetBoundingSphere(HBObject* node, bool recursive, ZDRSphere* sphere);

@@ -1,4 +1,4 @@
-// Searches in a tree of nodes, its membership in a scene, and members written by address.
+// Searches in a tree of nodes.
 
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
@@ -6,9 +6,6 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
 #include "ZandorRuntime/Core/ZDRNodeInternal.h"
-#include "ZandorRuntime/Core/ZDRScene.h"
-
-#include <cstring>
 
 template <class Test> static ZDRNode* findNode(ZDRNode* start, Test test)
 {
@@ -78,53 +75,4 @@ HBObject* ZDRNodeSearchByID(HBObject* object, HBObject* identifier)
             return found;
     }
     return nullptr;
-}
-
-// Geometry and attachments join and leave the scene with their node.
-static void passOnSceneID(ZDRNode* node, uint64_t sceneID)
-{
-    std::vector<HBRef<ZDREntity>> attached;
-    if (node->attributes) {
-        for (auto [key, value] : *node->attributes) {
-            if (HBTypeIsZDREntity(value))
-                attached.push_back(static_cast<ZDREntity*>(value));
-        }
-    }
-    for (ZDREntity* entity : attached)
-        ZDRSetSceneID(entity, sceneID);
-    if (node->geometry)
-        ZDRSetSceneID(node->geometry, sceneID);
-}
-
-void ZDRNodeSetSceneID(HBObject* object, uint64_t sceneID)
-{
-    auto node = static_cast<ZDRNode*>(object);
-    if (auto oldScene = ZDRGetScene(node))
-        ZDRSceneNodeWillBeRemoved(oldScene, node);
-    node->sceneID = sceneID;
-
-    auto scene = ZDRGetScene(node);
-    if (scene)
-        ZDRNodeRegisterWithScene(node, scene);
-    passOnSceneID(node, sceneID);
-    for (ZDRNode* child = node->firstChild; child; child = child->nextSibling)
-        ZDRSetSceneID(child, sceneID);
-    if (scene && !node->parent)
-        ZDRNodeUpdateVisibility(node, ZDRNodeAppearance::Shown);
-}
-
-void ZDRNodeSetValue(HBObject* object, void* address, const void* bytes, int64_t length)
-{
-    auto node = static_cast<ZDRNode*>(object);
-    if (address == &node->opacity) {
-        float opacity;
-        std::memcpy(&opacity, bytes, sizeof opacity);
-        ZDRNodeSetAlpha(node, opacity);
-    } else if (address == &node->hidden) {
-        ZDRNodeSetHidden(node, *static_cast<const uint8_t*>(bytes));
-    } else if (address == node->transforms.get()) {
-        ZDRNodeTransformDidChange(node); // an object, not a value: its members are written
-    } else {
-        std::memcpy(address, bytes, size_t(length));
-    }
 }

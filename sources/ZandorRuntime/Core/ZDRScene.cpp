@@ -332,6 +332,12 @@ void ZDRScenePostPipelineEvent(
         ZDREnginePipelineGetNotificationQueue(scene->enginePipeline), event, object, key);
 }
 
+void ZDRSceneInvalidatePasses(ZDRScene* scene)
+{
+    ZDRNotificationCenterPostNotification(ZDRNotificationCenterGetSharedInstance(),
+        kZDRNotificationEngineContextInvalidatePasses, scene);
+}
+
 // What nodes tell
 
 static void setConstraints(ZDRScene* scene, ZDRNode* node, HBArray* constraints)
@@ -351,8 +357,7 @@ static void setIsFiltered(ZDRScene* scene, ZDRNode* node, bool filtered)
         if (!scene->filteredNodes->count())
             scene->filteredNodes = nullptr;
     }
-    ZDRNotificationCenterPostNotification(ZDRNotificationCenterGetSharedInstance(),
-        kZDRNotificationEngineContextInvalidatePasses, scene);
+    ZDRSceneInvalidatePasses(scene);
 }
 
 void ZDRSceneRegisterNodeConstrains(ZDRScene* scene, ZDRNode* node)

@@ -2,6 +2,9 @@
 
 #include "ZandorRuntime/Core/ZDRScene.h"
 
+// The engine makes its effect passes anew. Null stands for what is in no scene.
+void ZDRSceneInvalidatePasses(ZDRScene* scene);
+
 // Words of the class record.
 void ZDRSceneResolveModelPath(HBObject* scene, ZDRModelPath path, ZDRModelInfo* result);
 bool ZDRSceneInitWithPropertyList(
