@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBArray.h"
 #include "Host/Base/HBNumber.h"
+#include "Host/Base/HBRandom.h"
 #include "ZandorIO/ZDRLibraryInternal.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
@@ -219,6 +220,7 @@ void ZDRLibraryRemoveAllEntries(ZDRLibrary* library)
     library->uniqueIDs.clear();
     library->documentIDs.clear();
     library->blocks.clear();
+    library->archivedIDs.clear();
 }
 
 HBRef<HBArray> ZDRLibraryCopyEntriesWithKind(ZDRLibrary* library, uint32_t type)
@@ -299,6 +301,36 @@ HBObject* ZDRLibraryGetEntryWithDocumentID(ZDRLibrary* library, HBString* identi
 bool ZDRLibraryContainsUniqueID(ZDRLibrary* library, HBString* identifier)
 {
     return ZDRLibraryGetEntryWithUniqueID(library, identifier) != nullptr;
+}
+
+HBString* ZDRLibraryMakeArchivedID(ZDRLibrary* library, ZDREntity* entity)
+{
+    if (!ZDREntityGetID(entity))
+        ZDREntitySetID(entity, HBCreateRandomIdentifier().get());
+    auto isTaken = [&](HBString* identifier) {
+        HBObject* known = ZDRLibraryGetEntryWithUniqueID(library, identifier);
+        if (!known)
+            known = ZDRLibraryGetEntryWithDocumentID(library, identifier);
+        return known && known != entity;
+    };
+    HBString* own = ZDRLibraryGetArchivedID(library, entity);
+    if (!isTaken(own))
+        return own;
+    HBRef<HBString> free;
+    int suffix = 2;
+    do {
+        free = HBStringCreateWithFormat("%@-%d", own, suffix++);
+    } while (isTaken(free));
+    library->documentIDs.set(free, entity);
+    library->archivedIDs.set(entity, free);
+    return ZDRLibraryGetArchivedID(library, entity);
+}
+
+HBString* ZDRLibraryGetArchivedID(const ZDRLibrary* library, const ZDREntity* entity)
+{
+    auto other =
+        library && !library->archivedIDs.empty() ? library->archivedIDs.find(entity) : nullptr;
+    return other ? other->get() : ZDREntityGetID(entity);
 }
 
 int64_t ZDRLibraryAddEntryWithUniqueID(

@@ -50,7 +50,8 @@ struct ZDRLibrary : HBObject {
     ObjectsByName uniqueIDs;
 
     // While an archive is written: the vertex sources that share the data of another one.
-    HBTable<HBObject*, HBRef<HBMutableArray>> blocks; // by that one
+    HBTable<HBObject*, HBRef<HBMutableArray>> blocks;      // by that one
+    HBTable<const HBObject*, HBRef<HBString>> archivedIDs; // where they aren't the entities' own
 
     // While an archive is read.
     HBRef<HBDictionary> serializedDictionary;

@@ -233,6 +233,26 @@ TEST(ZDRArchivedList, HoldsPicturesOrTheWayToThem)
     EXPECT_EQ(log.take(), std::vector<std::string>{});
 }
 
+TEST(ZDRArchivedList, StillNamesAPictureThatIsAwayForNow)
+{
+    TemporaryFolder folder;
+    std::string path = folder / "a.png";
+    auto scene =
+        makeScene(makeQuad().get(), ZDRImageCreateWithPath(HBStringCreate(path).get()).get());
+    ASSERT_TRUE(save(scene, folder / "scene.zdr"));
+    {
+        LogLines log;
+        scene = loadFile(folder / "scene.zdr").scene;
+    }
+    ASSERT_TRUE(scene);
+    ASSERT_TRUE(HBFileMakeFolders(folder / "copies"));
+    ASSERT_TRUE(save(scene, folder / "copies/scene.zdr"));
+    ASSERT_TRUE(HBFileWrite(path, makePicture().get()));
+    scene = loadFile(folder / "copies/scene.zdr").scene;
+    ASSERT_TRUE(scene);
+    EXPECT_EQ(ZDRImageGetSize(pictureOf(scene)), (ZDRVector2{3, 2}));
+}
+
 // What safe mode refuses stays away, also when another load has it already.
 TEST(ZDRArchivedList, GetsNoPictureOfTheSystemInSafeMode)
 {

@@ -129,6 +129,62 @@ TEST(ZDRSceneArchive, KeepsAnimationsWithMadeUpNamesApart)
     EXPECT_NEAR(findNode(third, "c")->transforms->matrix.m[13], 5, 1e-6);
 }
 
+// Copies share the ID of their original, and applications give loaded nodes IDs of their own.
+// Saving changes neither, so it can be done again.
+TEST(ZDRSceneArchive, KeepsAnimationsOnCopiedAndRenamedNodes)
+{
+    TemporaryFolder folder;
+    auto scene = makeFullScene();
+    animate(findNode(scene, "b"));
+    ASSERT_TRUE(save(scene, folder / "scene.zdr"));
+    scene = loadFile(folder / "scene.zdr").scene;
+    ASSERT_TRUE(scene);
+    ZDRNode* original = findNode(scene, "b");
+    auto copy = ZDRNodeCreateCopy(original, true);
+    ZDRNodeSetName(copy, "copy"_hb);
+    ZDRNodeInsertChildNodeAtIndex(ZDRSceneGetRootNode(scene), copy, 0);
+    for (HBString* identifier : {ZDRNodeGetID(original), "hero"_hb}) {
+        ZDRNodeSetID(original, identifier);
+        ASSERT_TRUE(save(scene, folder / "scene.zdr"));
+        EXPECT_TRUE(HBEqual(ZDRNodeGetID(original), identifier));
+        auto loaded = loadFile(folder / "scene.zdr").scene;
+        ASSERT_TRUE(loaded);
+        EXPECT_NEAR(xAt(loaded, "b", 0.25), 5, 1e-6);
+        EXPECT_NEAR(xAt(loaded, "copy", 0.25), 5, 1e-6);
+    }
+}
+
+static HBRef<ZDRAnimationGroup> takeIntoGroup(ZDRNode* node, HBString* name)
+{
+    auto group = ZDRAnimationGroupCreate();
+    ZDRAnimationSetName(group, name);
+    ZDRAnimationSetDuration(group, 1);
+    ZDRAnimationSetIsSceneTimeBased(group, true);
+    ZDRAnimationGroupAppendAnimationChannel(
+        group, ZDREntityGetAnimations(node)->get<ZDRAnimationChannel>("move"_hb));
+    ZDREntityRemoveAnimationForKey(node, "move"_hb);
+    return group;
+}
+
+TEST(ZDRSceneArchive, KeepsAnimationsWhereNamesAndIDsAreTheSame)
+{
+    TemporaryFolder folder;
+    auto scene = makeFullScene();
+    ZDRNode* node = findNode(scene, "b");
+    ZDRNodeSetGeometry(node, makeGeometry().get());
+    ZDRNodeSetID(node, "ship"_hb);
+    ZDREntitySetID(ZDRNodeGetGeometry(node), "ship"_hb);
+    for (HBString* path : {"position.x"_hb, "position.y"_hb}) {
+        animate(node, path);
+        ZDREntityAddAnimationForKey(node, takeIntoGroup(node, "sail"_hb).get(), nullptr, path);
+    }
+    ASSERT_TRUE(save(scene, folder / "scene.zdr"));
+    auto loaded = loadFile(folder / "scene.zdr").scene;
+    ASSERT_TRUE(loaded);
+    EXPECT_NEAR(xAt(loaded, "b", 0.25), 5, 1e-6);
+    EXPECT_NEAR(findNode(loaded, "b")->transforms->matrix.m[13], 5, 1e-6);
+}
+
 // Archives hold no simple animations, and whole numbers of repetitions.
 TEST(ZDRSceneArchive, KeepsTheKeyframesOfAMixedGroup)
 {
@@ -252,6 +308,17 @@ TEST(ZDRSceneArchive, BringsNoGizmoBackThroughTheLibraryOfItsSource)
     auto second = loadFile(folder / "second.zdr").scene;
     ASSERT_TRUE(second);
     EXPECT_EQ(describeTree(ZDRSceneGetRootNode(second)), "root(\u00e9 c camera light)");
+}
+
+TEST(ZDRSceneArchive, HoldsNodesThatReferToEachOther)
+{
+    TemporaryFolder folder;
+    auto scene = makeFullScene();
+    ZDRNode *a = findNode(scene, "a"), *b = findNode(scene, "b");
+    ZDREntitySetValueForKey(a, "next"_hb, b);
+    ZDREntitySetValueForKey(b, "next"_hb, a);
+    ASSERT_TRUE(save(scene, folder / "scene.zdr"));
+    expectScene(loadFile(folder / "scene.zdr").scene.get());
 }
 
 // Failures

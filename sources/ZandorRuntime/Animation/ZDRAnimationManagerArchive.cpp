@@ -1,7 +1,7 @@
-#include "Host/Base/HBRandom.h"
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManagerInternal.h"
+#include "ZandorRuntime/Animation/ZDRAnimationStack.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Core/ZDRLibrary.h"
@@ -12,76 +12,97 @@
 // Writing. An archive holds animations apart from what they drive, and its reader resolves their
 // paths from the scene: each must begin with the entity that it starts at.
 
-static HBObject* findEntry(ZDRLibrary* library, HBString* identifier)
+// The entity whose value the node animates, if the path leads to that value from there.
+static ZDREntity* findAnimatedEntity(const ZDRAnimationNode* node, const HBArray* path)
 {
-    HBObject* entry = ZDRLibraryGetEntryWithUniqueID(library, identifier);
-    return entry ? entry : ZDRLibraryGetEntryWithDocumentID(library, identifier);
-}
-
-// An ID under which the reader finds this entity. Copied nodes share theirs.
-static HBString* makeIDUnique(ZDREntity* entity, ZDRLibrary* library)
-{
-    HBString* identifier = ZDREntityGetID(entity);
-    HBObject* known = identifier ? findEntry(library, identifier) : nullptr;
-    if (!identifier || (known && known != entity))
-        ZDREntitySetID(entity, HBCreateRandomIdentifier().get());
-    return ZDREntityGetID(entity);
+    const ZDRModelTarget* target = node && node->stack ? node->stack->target.get() : nullptr;
+    HBObject* object = target ? target->target.get() : nullptr;
+    if (auto transforms = HBCast<ZDRTransforms>(object))
+        object = ZDRTransformsGetParent(transforms);
+    auto entity = HBCast<ZDREntity>(object);
+    if (!entity || !path->count())
+        return nullptr;
+    ZDRModelInfo place = ZDRHBTypeGetModelInfoAtSplittedPath(entity, path, nullptr, false);
+    return place.address == target->targetAddress ? entity : nullptr;
 }
 
 namespace {
 
-// Writes copies, since the same paths go on working in the running scene.
+// Writes copies, since the same paths go on working in the running scene. The nodes are what plays;
+// they are null for members that don't.
 struct AnimationArchiver {
     ZDRLibrary* library;
     HBObject* owner;
 
-    HBRef<HBArray> createPath(const ZDRAnimationChannel* channel) const;
-    HBRef<ZDRAnimationChannel> createChannel(
-        const ZDRAnimationChannel* channel, ZDRAnimation* animation) const;
-    HBRef<ZDRAnimationGroup> createGroup(ZDRAnimationGroup* group) const;
+    HBRef<HBArray> createPath(
+        const ZDRAnimationChannel* channel, const ZDRAnimationNode* node) const;
+    HBRef<ZDRAnimationChannel> createChannel(const ZDRAnimationChannel* channel,
+        ZDRAnimation* animation, const ZDRAnimationNode* node) const;
+    HBRef<ZDRAnimationGroup> createGroup(
+        ZDRAnimationGroup* group, const ZDRAnimationNode* node) const;
     void add(const ZDRAnimationNode* node) const;
 };
 
 } // namespace
 
-HBRef<HBArray> AnimationArchiver::createPath(const ZDRAnimationChannel* channel) const
+// An ID in the path may have changed since, and copies have the same one. So it counts only where
+// nothing plays that knows better.
+HBRef<HBArray> AnimationArchiver::createPath(
+    const ZDRAnimationChannel* channel, const ZDRAnimationNode* node) const
 {
-    HBArray* path = channel->targetPath;
+    const HBArray* path = channel->targetPath;
     auto root = ZDRAnimationChannelGetTargetRoot(channel);
-    if (channel->hasTargetRoot && !root)
-        return nullptr; // it has gone, and the path leads nowhere
-    auto entity = HBCast<ZDREntity>(root ? root.get() : owner);
-    bool hasRoot = false;
-    if (path)
-        ZDRModelDescriptionResolveRootComponentInPath(path, nullptr, nullptr, &hasRoot);
-    if (!path || hasRoot || !entity)
-        return path;
-    auto rooted = HBMutableArrayCreate();
-    rooted->append(HBStringCreate("/" + std::string(makeIDUnique(entity, library)->text())));
-    rooted->appendArray(path);
-    return rooted;
+    if (!path || (channel->hasTargetRoot && !root))
+        return nullptr; // what it started at has gone, and the path leads nowhere
+    HBObject* start = root ? root.get() : owner;
+    bool isRooted = false;
+    HBObject* named =
+        ZDRModelDescriptionResolveRootComponentInPath(path, start, nullptr, &isRooted);
+    auto words = HBMutableArrayCreate();
+    for (int64_t i = isRooted; i < path->count(); i++)
+        words->append(path->at(i));
+
+    ZDREntity* entity = findAnimatedEntity(node, words);
+    if (!entity)
+        entity = HBCast<ZDREntity>(isRooted ? named : start);
+    if (!entity)
+        return channel->targetPath;
+    HBString* identifier = ZDRLibraryMakeArchivedID(library, entity);
+    words->insert(0, HBStringCreate("/" + std::string(identifier->text())).get());
+    return words;
 }
 
 HBRef<ZDRAnimationChannel> AnimationArchiver::createChannel(
-    const ZDRAnimationChannel* channel, ZDRAnimation* animation) const
+    const ZDRAnimationChannel* channel, ZDRAnimation* animation, const ZDRAnimationNode* node) const
 {
     auto copy = ZDRAnimationChannelCreate();
-    ZDRAnimationChannelSetTargetPath(copy, createPath(channel).get());
+    ZDRAnimationChannelSetTargetPath(copy, createPath(channel, node).get());
     ZDRAnimationChannelSetAnimation(copy, animation);
     return copy;
 }
 
-HBRef<ZDRAnimationGroup> AnimationArchiver::createGroup(ZDRAnimationGroup* group) const
+HBRef<ZDRAnimationGroup> AnimationArchiver::createGroup(
+    ZDRAnimationGroup* group, const ZDRAnimationNode* node) const
 {
+    // The members that can play have nodes, in this order.
+    size_t next = 0;
+    auto findNode = [&](const ZDRAnimation* animation) -> const ZDRAnimationNode* {
+        bool isThere =
+            node && next < node->children.size() && node->children[next]->animation == animation;
+        return isThere ? node->children[next++].get() : nullptr;
+    };
     auto copy = HBCast<ZDRAnimationGroup>(ZDRAnimationCreateCopy(group));
     ZDRAnimationGroupRemoveAllAnimationChannels(copy);
     ZDRAnimationGroupRemoveAllSubGroups(copy);
     for (HBObject* member : *group->channels) {
         auto channel = static_cast<ZDRAnimationChannel*>(member);
-        copy->channels->append(createChannel(channel, channel->animation));
+        ZDRAnimation* animation = channel->animation;
+        copy->channels->append(createChannel(channel, animation, findNode(animation)));
     }
-    for (HBObject* subGroup : *group->subGroups)
-        copy->subGroups->append(createGroup(static_cast<ZDRAnimationGroup*>(subGroup)));
+    for (HBObject* member : *group->subGroups) {
+        auto subGroup = static_cast<ZDRAnimationGroup*>(member);
+        copy->subGroups->append(createGroup(subGroup, findNode(subGroup)));
+    }
     return copy;
 }
 
@@ -89,10 +110,10 @@ void AnimationArchiver::add(const ZDRAnimationNode* node) const
 {
     ZDRAnimation* animation = node->animation;
     if (auto group = HBCast<ZDRAnimationGroup>(animation)) {
-        ZDRLibraryAddEntry(library, createGroup(group).get());
+        ZDRLibraryAddEntry(library, createGroup(group, node).get());
     } else if (HBCast<ZDRKeyframedAnimation>(animation) && node->channel) {
         auto wrapper = ZDRAnimationGroupCreate();
-        wrapper->channels->append(createChannel(node->channel, animation));
+        wrapper->channels->append(createChannel(node->channel, animation, node));
         ZDRLibraryAddEntry(library, wrapper.get());
     } else {
         ZDRLibraryAddEntry(library, animation);
@@ -153,18 +174,26 @@ void CommonRoot::add(HBObject* other)
     root = other;
 }
 
+// Two objects of different kinds may have one ID. Then the library knows one of them, and the path
+// may lead on only from the other, which the scene finds.
+static ZDRLibrary* chooseLibrary(const HBArray* path, ZDRScene* scene, ZDRLibrary* library)
+{
+    return ZDRHBTypeGetModelInfoAtSplittedPath(scene, path, library, false).address ? library
+                                                                                    : nullptr;
+}
+
 // Also finds the targets of the channels.
 static HBObject* findCommonRoot(ZDRAnimationGroup* group, ZDRScene* scene, ZDRLibrary* library)
 {
     CommonRoot common;
     for (HBObject* member : *group->channels) {
         auto channel = static_cast<ZDRAnimationChannel*>(member);
-        if (!channel->targetPath)
+        const HBArray* path = channel->targetPath;
+        if (!path)
             continue;
-        common.add(
-            ZDRModelDescriptionResolveRootComponentInPath(channel->targetPath, scene, library));
-        ZDRModelInfo place =
-            ZDRHBTypeGetModelInfoAtSplittedPath(scene, channel->targetPath, library, true);
+        ZDRLibrary* chosen = chooseLibrary(path, scene, library);
+        common.add(ZDRModelDescriptionResolveRootComponentInPath(path, scene, chosen));
+        ZDRModelInfo place = ZDRHBTypeGetModelInfoAtSplittedPath(scene, path, chosen, true);
         if (place.address) {
             ZDRAnimationChannelSetTarget(
                 channel, ZDRModelTargetCreateWithModelDescription(&place).get());
@@ -175,6 +204,17 @@ static HBObject* findCommonRoot(ZDRAnimationGroup* group, ZDRScene* scene, ZDRLi
     return common.exists ? common.root : nullptr;
 }
 
+// All animations of a scene that has just been loaded come from its file, so one under the same key
+// is another one, which would stop.
+static HBRef<HBString> findFreeKey(const ZDREntity* entity, HBString* key)
+{
+    const HBDictionary* animations = ZDREntityGetAnimations(entity);
+    HBRef<HBString> free = key;
+    for (int suffix = 2; animations && animations->contains(free); suffix++)
+        free = HBStringCreateWithFormat("%@-%d", key, suffix);
+    return free;
+}
+
 void ZDRAnimationManagerAddAnimationGroupToSceneForKey(ZDRAnimationManager*,
     ZDRAnimationGroup* group, ZDRScene* scene, ZDRLibrary* library, HBString* key)
 {
@@ -182,5 +222,5 @@ void ZDRAnimationManagerAddAnimationGroupToSceneForKey(ZDRAnimationManager*,
     if (!entity)
         entity = ZDRSceneGetRootNode(scene);
     if (entity)
-        ZDREntityAddAnimationForKey(entity, group, nullptr, key);
+        ZDREntityAddAnimationForKey(entity, group, nullptr, findFreeKey(entity, key).get());
 }

@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
@@ -511,9 +512,9 @@ HBRef<HBMutableDictionary> ZDREntityCopyPropertyList(
 
     auto archived = ZDRCreatePropertyListFromDictionary(attributes, options, library);
     auto list = HBMutableDictionaryCreate();
-    if (entity->identifier) {
-        archived->setIfAbsent(kArchivedIDKey, entity->identifier);
-        list->set("id"_hb, entity->identifier);
+    if (HBString* identifier = ZDRLibraryGetArchivedID(library, entity)) {
+        archived->setIfAbsent(kArchivedIDKey, identifier);
+        list->set("id"_hb, identifier);
     }
     list->set("attributes"_hb, archived);
     return list;

@@ -18,6 +18,10 @@ static HBString* const kPathKey = "imageRelativePath"_hb;
 static HBString* const kDistantURLKey = "distantImageURL"_hb;
 static HBString* const kDataKey = "imageData"_hb;
 
+// An attribute of images that were not found: the URL, which archives name again. The file may only
+// be away for now.
+static HBString* const kMissingURLKey = "missingURL"_hb;
+
 static HBString* const kFaceKeys[] = {"subImage-1"_hb, "subImage-2"_hb, "subImage-3"_hb,
     "subImage-4"_hb, "subImage-5"_hb, "subImage-6"_hb};
 
@@ -59,6 +63,8 @@ static void writeReference(ZDRImage* image, HBMutableDictionary* list, const HBD
         }
     }
     HBURL* url = ZDRImageGetURL(image);
+    if (!url && image->sourceKind == kZDRImageSourceURL)
+        url = HBCast<HBURL>(ZDREntityGetAttribute(image, kMissingURLKey));
     if (!url)
         return;
     if (url->isFileURL())
@@ -122,30 +128,27 @@ static HBRef<HBURL> resolvePath(const HBString* path, const HBDictionary* option
     return url ? ZDRIOCopyResolvedImageURL(url, options) : nullptr;
 }
 
-static HBRef<HBURL> resolveReference(const HBDictionary* list, const HBDictionary* options)
+static HBRef<HBURL> copyReference(const HBDictionary* list, const HBDictionary* options)
 {
     auto path = list->get<HBString>(kPathKey);
     if (path && path->hasPrefix("/"))
-        return resolvePath(path, options);
+        return HBURLCreateWithFileSystemPath(path->text(), false);
     auto folder = options ? options->get<HBURL>(kZDRIOSerializationEnclosingFolderURLKey) : nullptr;
     auto distant = list->get<HBString>(kDistantURLKey);
-    HBRef<HBURL> url;
     if (path && folder)
-        url = HBURLCreateByAppendingComponent(folder, path->text(), false);
-    else if (distant)
-        url = HBURLCreate(distant->text());
-    return url ? ZDRIOCopyResolvedImageURL(url, options) : nullptr;
+        return HBURLCreateByAppendingComponent(folder, path->text(), false);
+    return distant ? HBURLCreate(distant->text()) : nullptr;
 }
 
 static HBRef<HBURL> resolveSource(
-    const ZDRImage* image, const HBDictionary* list, const HBDictionary* options)
+    const ZDRImage* image, HBURL* reference, const HBDictionary* options)
 {
     auto pathIn = [image](HBString* key) {
         return HBCast<HBString>(ZDREntityGetAttribute(image, key));
     };
     if (auto url = resolvePath(pathIn(kZDRImageRuntimePath), options))
         return url;
-    if (auto url = resolveReference(list, options))
+    if (auto url = reference ? ZDRIOCopyResolvedImageURL(reference, options) : nullptr)
         return url;
     return resolvePath(pathIn(kZDRImageRelativePath), options);
 }
@@ -171,11 +174,14 @@ bool ZDRImageInitWithPropertyList(
         ZDRImageCacheBitmap(image);
         return true;
     }
-    auto url = resolveSource(image, list, options);
+    auto reference = copyReference(list, options);
+    auto url = resolveSource(image, reference, options);
     ZDRImageSetSource(image, kZDRImageSourceURL, url);
-    if (url)
+    if (url) {
         ZDRImageCacheImageWithSource(image, url);
-    else
+    } else {
         ZDRLogErr("failed to load image %@", list);
+        ZDREntitySetAttribute(image, kMissingURLKey, reference, false);
+    }
     return true;
 }

@@ -2,6 +2,8 @@
 
 #include "ZandorRuntime/Foundation/ZDRType.h"
 
+struct ZDREntity;
+
 // The catalogue of the objects in a scene archive. Entry IDs start at 1 for each type.
 int64_t ZDRLibraryAddEntry(ZDRLibrary* library, HBObject* object);
 void ZDRLibraryRemoveEntry(ZDRLibrary* library, uint32_t typeID, int64_t entryID);
@@ -18,6 +20,11 @@ int64_t ZDRLibraryGetRemappedID(ZDRLibrary* library, int64_t archivedID, uint32_
 // owns their data, into one block. Null when there are none.
 void ZDRLibraryAddToBlock(ZDRLibrary* library, HBObject* owner, HBObject* source);
 HBArray* ZDRLibraryGetOthersInBlock(const ZDRLibrary* library, HBObject* owner);
+
+// The ID under which a reader finds an entity. Copied nodes share theirs, so those that come later
+// and must be found get another one in the archive, but not in the running scene.
+HBString* ZDRLibraryMakeArchivedID(ZDRLibrary* library, ZDREntity* entity);
+HBString* ZDRLibraryGetArchivedID(const ZDRLibrary* library, const ZDREntity* entity);
 
 // The archive that is being read: for each kind of entry, and for "effect", a dictionary from the
 // decimal text of the entry ID to the entry's property list.

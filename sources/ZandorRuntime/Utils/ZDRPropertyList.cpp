@@ -3,6 +3,7 @@
 #include "Host/Base/HBData.h"
 #include "Host/Base/HBDate.h"
 #include "Host/Base/HBNumber.h"
+#include "ZandorRuntime/Core/ZDREntity.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Foundation/ZDRType.h"
@@ -116,10 +117,26 @@ static bool isPlain(const HBObject* value)
         || HBCast<HBString>(value) || HBCast<HBDate>(value);
 }
 
+// An entity among the values of another one. Applications let them refer to each other in rings and
+// nets, so it comes without the entities that it refers to itself.
+static HBRef<HBObject> createEntityForm(
+    HBObject* entity, HBDictionary* options, ZDRLibrary* library)
+{
+    static constinit thread_local bool isInsideAnother = false;
+    if (isInsideAnother)
+        return nullptr;
+    isInsideAnother = true;
+    auto list = ZDRCopyPropertyList(entity, library, options, nullptr);
+    isInsideAnother = false;
+    return list;
+}
+
 // Null for what has no archive form.
 static HBRef<HBObject> createArchiveForm(
     HBObject* value, HBDictionary* options, ZDRLibrary* library)
 {
+    if (HBCast<ZDREntity>(value))
+        return createEntityForm(value, options, library);
     if (ZDRTypeConformsToProtocol(value->typeID(), kZDRProtocolSerializable))
         return ZDRCopyPropertyList(value, library, options, nullptr);
     if (auto dictionary = HBCast<HBDictionary>(value))

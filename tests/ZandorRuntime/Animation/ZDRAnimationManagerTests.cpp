@@ -565,10 +565,11 @@ TEST_F(AnimationManager, ArchivesAnimationsWithTheWayToTheirNodes)
         return path;
     };
     ASSERT_TRUE(entry(1) && entry(2) && !entry(3));
-    std::string copyID(ZDREntityGetID(copy)->text()), rootID(ZDREntityGetID(node)->text());
-    EXPECT_EQ(copyID.size(), 36);
-    EXPECT_TRUE(ZDREntityGetID(other)->equals("node"));
-    EXPECT_EQ(pathOf(entry(1), 0), "/" + copyID + " translation x ");
+    std::string rootID(ZDREntityGetID(node)->text());
+    EXPECT_EQ(rootID.size(), 36);
+    EXPECT_TRUE(ZDREntityGetID(copy)->equals("node")); // another one is only in the archive
+    EXPECT_TRUE(ZDRLibraryGetArchivedID(library, copy)->equals("node-2"));
+    EXPECT_EQ(pathOf(entry(1), 0), "/node-2 translation x ");
     EXPECT_EQ(pathOf(entry(2), 0), "/node alpha ");
     EXPECT_EQ(pathOf(entry(2), 1), "/" + rootID + " alpha ");
     EXPECT_EQ(
