@@ -185,12 +185,11 @@ bool ZDRMeshElementInitWithPropertyList(
 
 // Meshes: writing
 
-// Texture coordinates in shorts are archived as what is drawn.
+// Shorts become floats, whose unit is always 1.
 static bool isScaledForArchive(const ZDRMeshSource* source)
 {
     ZDRBaseType type = source->accessor->baseType;
-    return source->semantic == kZDRMeshSemanticTexcoord
-        && (type == kZDRBaseTypeShort || type == kZDRBaseTypeUShort);
+    return ZDRArchivedBaseType(type) != type && ZDRUnitOfComponents(source->semantic, type) != 1;
 }
 
 // The source of the mesh whose data this one reads, when both can be written as one block.

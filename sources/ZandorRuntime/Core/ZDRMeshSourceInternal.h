@@ -5,6 +5,9 @@
 // What stands for a component that is not given. The last one of a value may have its own.
 double ZDRMissingComponent(ZDRMeshSourceSemantic semantic, bool isLast);
 
+// The stored number that stands for 1. Positions, joint numbers and edge data are taken as stored.
+double ZDRUnitOfComponents(ZDRMeshSourceSemantic semantic, ZDRBaseType type);
+
 // Bytes take the low 8 bits of the integer part: joints rely on 255 for -1.
 void ZDRStoreComponent(ZDRBaseType type, void* address, double value);
 

@@ -33,8 +33,7 @@ static Layout layoutOf(const ZDRMeshSource* source, const HBData* data)
         accessor->componentsCountPerValue, accessor->baseType};
 }
 
-// What the stored number is divided by. Positions, joint numbers and edge data are taken as stored.
-static double unitOf(ZDRMeshSourceSemantic semantic, ZDRBaseType type)
+double ZDRUnitOfComponents(ZDRMeshSourceSemantic semantic, ZDRBaseType type)
 {
     bool asStored = semantic == kZDRMeshSemanticVertex || semantic == kZDRMeshSemanticJoints
         || semantic == kZDRMeshSemanticEdgeAA;
@@ -54,7 +53,7 @@ ZDRVertexReader::ZDRVertexReader(const ZDRMeshSource* source)
     valueCount = layout.count;
     components = layout.components;
     floats = layout.type == kZDRBaseTypeFloat ? components : 0;
-    unit = unitOf(source->semantic, layout.type);
+    unit = ZDRUnitOfComponents(source->semantic, layout.type);
     type = layout.type;
 }
 
@@ -80,7 +79,7 @@ ZDRVertexWriter::ZDRVertexWriter(ZDRMeshSource* source)
     stride = layout.stride;
     valueCount = layout.count;
     components = layout.components;
-    unit = unitOf(source->semantic, layout.type);
+    unit = ZDRUnitOfComponents(source->semantic, layout.type);
     semantic = source->semantic;
     type = layout.type;
 }

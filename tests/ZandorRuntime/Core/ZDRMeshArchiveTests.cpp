@@ -173,7 +173,9 @@ TEST(ZDRMeshArchive, StoresShortNumbersAsFloats)
     auto mesh = makeMesh({makeSource<int16_t>(kZDRMeshSemanticVertex, 3, kZDRBaseTypeShort,
                               {1, -2, 300, 4, 5, 6, 7, 8, 9}),
                              makeSource<int16_t>(kZDRMeshSemanticTexcoord, 2, kZDRBaseTypeShort,
-                                 {32767, 0, 0, -32767, 0, 0})},
+                                 {32767, 0, 0, -32767, 0, 0}),
+                             makeSource<uint16_t>(kZDRMeshSemanticColor, 3, kZDRBaseTypeUShort,
+                                 {65535, 0, 0, 0, 65535, 0, 0, 0, 13107})},
         {makeElement(kZDRMeshElementTriangles, {0, 1, 2}, 4), ZDRMeshElementCreate()});
     auto copy = read(write({mesh}))[0];
     EXPECT_EQ(numbersOf(ZDRMeshGetVertices(copy)), (Numbers{1, -2, 300, 4, 5, 6, 7, 8, 9}));
@@ -181,6 +183,9 @@ TEST(ZDRMeshArchive, StoresShortNumbersAsFloats)
     ASSERT_TRUE(coordinates);
     EXPECT_EQ(coordinates->accessor->baseType, kZDRBaseTypeFloat);
     EXPECT_EQ(numbersOf(coordinates), (Numbers{1, 0, 0, -1, 0, 0}));
+    auto colors = ZDRMeshGetSourceWithSemanticAtIndex(copy, kZDRMeshSemanticColor, 0);
+    ASSERT_TRUE(colors);
+    EXPECT_EQ(numbersOf(colors), (Numbers{1, 0, 0, 0, 1, 0, 0, 0, 0.2f}));
     EXPECT_EQ(ZDRMeshGetElementsCount(copy), 2);
 }
 
