@@ -226,9 +226,18 @@ void ZDRMaterialCopy(ZDRMaterial* source, ZDRMaterial* destination)
     ZDRMaterialSetName(destination, ZDRMaterialGetName(source));
 }
 
+// Every thread that draws asks it: what its profile keeps must be there before.
+static ZDRMaterial* makeDefault()
+{
+    auto material = ZDRMaterialCreate();
+    ZDREffectCommonProfileIsOpaque(ZDRMaterialGetCommonProfile(material));
+    ZDREffectCommonProfileGetImagesCount(ZDRMaterialGetCommonProfile(material));
+    return material.leak();
+}
+
 ZDRMaterial* ZDRMaterialGetDefault()
 {
-    static ZDRMaterial* const material = ZDRMaterialCreate().leak();
+    static ZDRMaterial* const material = makeDefault();
     return material;
 }
 

@@ -30,15 +30,29 @@ HBRef<ZDRGeometry> ZDRCreateWireFrameCube(double width, double height, double le
     return cube;
 }
 
+// Copies show the same mesh in scenes of several threads: what it computes on demand must be there.
+static ZDRGeometry* makeShared(HBRef<ZDRGeometry> geometry)
+{
+    if (ZDRMesh* mesh = geometry ? ZDRGeometryGetMesh(geometry) : nullptr) {
+        ZDRVector3 minimum, maximum;
+        ZDRSphere sphere;
+        ZDRGetBoundingBox(mesh, false, &minimum, &maximum);
+        ZDRGetBoundingSphere(mesh, false, &sphere);
+        ZDRMeshUpdateElementsBBoxIfNeeded(mesh);
+        ZDRMeshHasMutableSources(mesh);
+    }
+    return geometry.leak();
+}
+
 ZDRGeometry* ZDRSharedUnitWireframeCube()
 {
-    static ZDRGeometry* const cube = ZDRCreateWireFrameCube(1, 1, 1).leak();
+    static ZDRGeometry* const cube = makeShared(ZDRCreateWireFrameCube(1, 1, 1));
     return cube;
 }
 
 ZDRGeometry* ZDRSharedUnitWireframeSphere()
 {
-    static ZDRGeometry* const sphere = ZDRCreateUnitSphere().leak();
+    static ZDRGeometry* const sphere = makeShared(ZDRCreateUnitSphere());
     return sphere;
 }
 

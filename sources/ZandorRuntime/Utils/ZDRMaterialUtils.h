@@ -2,7 +2,8 @@
 
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 
-// Shortcuts to the properties of a material's common profile.
+// Shortcuts to the properties of a material's common profile. Without one, getters answer null or 0
+// and setters do nothing.
 
 ZDRImage* ZDRMaterialGetImage(const ZDRMaterial* material, int32_t property);
 void ZDRMaterialSetImage(ZDRMaterial* material, int32_t property, ZDRImage* image);

@@ -14,6 +14,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 static constexpr ZDRColor4 kRed{1, 0, 0, 1};
 
 TEST(ZDRMaterial, PrefersAProgramOfTheApplication)
@@ -29,6 +31,19 @@ TEST(ZDRMaterial, PrefersAProgramOfTheApplication)
     EXPECT_FALSE(ZDRMaterialRemoveProfile(material, kZDREffectProfileGLSL));
     EXPECT_EQ(ZDRMaterialGetPreferredProfile(material), common);
     EXPECT_EQ(ZDRMaterialGetProfile(material, kZDREffectProfileOpenCL, true), nullptr);
+}
+
+// Views draw on threads of their own.
+TEST(ZDRMaterial, TellsSeveralThreadsOfTheDefault)
+{
+    auto read = [] {
+        ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(ZDRMaterialGetDefault());
+        EXPECT_TRUE(ZDREffectCommonProfileIsOpaque(profile));
+        EXPECT_EQ(ZDREffectCommonProfileGetImagesCount(profile), 0u);
+    };
+    std::thread other(read);
+    read();
+    other.join();
 }
 
 TEST(ZDRMaterial, CopiesEverythingButItsProgram)

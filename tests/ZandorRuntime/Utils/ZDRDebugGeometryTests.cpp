@@ -3,6 +3,8 @@
 #include "ZandorRuntime/Core/MeshFixtures.h"
 #include "ZandorRuntime/Utils/ZDRMaterialUtils.h"
 
+#include <thread>
+
 TEST(ZDRDebugGeometry, DrawsTheEdgesOfABox)
 {
     auto cube = ZDRCreateWireFrameCube(2, 4, 6);
@@ -29,4 +31,35 @@ TEST(ZDRDebugGeometry, PaintsCopiesOfTheSharedCube)
     };
     EXPECT_EQ(colorOf(cube), red);
     EXPECT_EQ(colorOf(shared), (ZDRColor4{1, 1, 1, 1}));
+}
+
+// Each on its own thread, as views draw them.
+TEST(ZDRDebugGeometry, HasCopiesInSeveralScenesAtOnce)
+{
+    auto readBoxes = [] {
+        auto cube = ZDRCreateUnitWireframeCubeWithColor(nullptr);
+        ZDRVector3 minimum, maximum;
+        ZDRSphere sphere;
+        EXPECT_TRUE(ZDRGetBoundingBox(cube, false, &minimum, &maximum));
+        EXPECT_EQ(maximum, (ZDRVector3{0.5, 0.5, 0.5}));
+        EXPECT_TRUE(ZDRGetBoundingSphere(cube, false, &sphere));
+        ZDRMeshGetElementBBoxAtIndex(ZDRGeometryGetMesh(cube), 0, &minimum, &maximum);
+        EXPECT_EQ(minimum, (ZDRVector3{-0.5, -0.5, -0.5}));
+        EXPECT_FALSE(ZDRMeshHasMutableSources(ZDRGeometryGetMesh(cube)));
+    };
+    std::thread other(readBoxes);
+    readBoxes();
+    other.join();
+}
+
+TEST(ZDRMaterialUtils, DoNothingWithoutACommonProfile)
+{
+    auto material = ZDRMaterialCreate();
+    ZDRMaterialRemoveProfile(material, kZDREffectProfileCommon);
+    ZDRColor4 red{1, 0, 0, 1};
+    ZDRMaterialSetColor(material, kZDREffectPropertyDiffuse, &red);
+    ZDRMaterialSetFloatProperty(material, kZDREffectPropertyShininess, 2);
+    EXPECT_EQ(ZDRMaterialGetColor(material, kZDREffectPropertyDiffuse), nullptr);
+    EXPECT_EQ(ZDRMaterialGetImage(material, kZDREffectPropertyDiffuse), nullptr);
+    EXPECT_EQ(ZDRMaterialGetFloatProperty(material, kZDREffectPropertyShininess), 0);
 }
