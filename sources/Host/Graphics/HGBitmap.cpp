@@ -131,8 +131,7 @@ void HGBitmap::drawImage(const HGImage* image, const HGRect& rect, HGInterpolati
 
     cairo_t* context = begin();
     cairo_save(context);
-    cairo_translate(context, rect.x, rect.y + rect.height);
-    cairo_scale(context, rect.width / width, -rect.height / height);
+    apply({rect.width / width, 0, 0, -rect.height / height, rect.x, rect.y + rect.height}, context);
     cairo_set_source_surface(context, source, 0, 0);
     // Without it the edges of a scaled picture would fade into what is around it.
     cairo_pattern_set_extend(cairo_get_source(context), CAIRO_EXTEND_PAD);

@@ -35,21 +35,32 @@ void HGContext::restore()
     end();
 }
 
-// Under a transform that can't be inverted nothing is visible; Cairo would refuse it and all that
-// follows.
-void HGContext::concatenate(const HGTransform& transform)
+static bool isInvertible(const cairo_matrix_t& matrix)
 {
-    auto [a, b, c, d, tx, ty] = transform;
-    double area = a * d - b * c;
-    cairo_t* context = begin();
-    if (area != 0 && std::isfinite(area) && std::isfinite(tx) && std::isfinite(ty)) {
-        cairo_matrix_t matrix{a, b, c, d, tx, ty};
-        cairo_transform(context, &matrix);
+    double area = matrix.xx * matrix.yy - matrix.xy * matrix.yx;
+    return area != 0 && std::isfinite(area) && std::isfinite(matrix.x0) && std::isfinite(matrix.y0);
+}
+
+// Cairo would refuse what can't be inverted, alone or with what is there, and all that follows.
+void HGContext::apply(const HGTransform& transform, cairo_t* context)
+{
+    cairo_matrix_t matrix{
+        transform.a, transform.b, transform.c, transform.d, transform.tx, transform.ty};
+    cairo_matrix_t current, product;
+    cairo_get_matrix(context, &current);
+    cairo_matrix_multiply(&product, &matrix, &current);
+    if (isInvertible(matrix) && isInvertible(product)) {
+        cairo_set_matrix(context, &product);
     } else {
         cairo_reset_clip(context);
         cairo_new_path(context);
         cairo_clip(context);
     }
+}
+
+void HGContext::concatenate(const HGTransform& transform)
+{
+    apply(transform, begin());
     end();
 }
 

@@ -41,6 +41,9 @@ protected:
     virtual _cairo* begin() { return cairo; }
     virtual void end() { }
 
+    // Concatenates. Under a transform that can't be inverted nothing is visible.
+    static void apply(const HGTransform& transform, _cairo* context);
+
     // Takes over a Cairo context that shows this part of the plane.
     void start(_cairo* context, const HGRect& area);
 

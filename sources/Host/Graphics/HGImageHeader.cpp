@@ -54,6 +54,7 @@ enum : uint32_t {
     kHorizontalResolution = 282,
     kVerticalResolution = 283,
     kResolutionUnit = 296, // 1 none, 2 inch, 3 centimetre
+    kExtraSample = 338,    // 2 is alpha that the colours are not multiplied by
 };
 
 static bool isTIFF(const Bytes& file)
@@ -76,9 +77,8 @@ static HGImageHeader readTIFF(Bytes file)
     file.isLittleEndian = file.startsWith("II");
     uint64_t directory = file.read4(4);
     HGImageHeader header;
-    header.isTIFF = true;
     HGImageProperties& properties = header.properties;
-    uint32_t photometric = 0, samplesPerPixel = 1;
+    uint32_t photometric = 0, samplesPerPixel = 1, extraSample = 0;
     double horizontal = 0, vertical = 0, dotsToInch = 1;
 
     uint64_t begin = directory + 2;
@@ -107,6 +107,9 @@ static HGImageHeader readTIFF(Bytes file)
                     int64_t(entry) + 8 + (isShort || file.isLittleEndian ? 0 : 2);
             }
             break;
+        case kExtraSample:
+            extraSample = value;
+            break;
         case kHorizontalResolution:
             horizontal = ratio();
             break;
@@ -119,6 +122,9 @@ static HGImageHeader readTIFF(Bytes file)
         }
     }
     properties.hasAlphaChannel = hasAlpha(samplesPerPixel, photometric);
+    // The codec multiplies colours, but not greys.
+    bool isGrey = photometric <= 1;
+    header.isPremultiplied = !(isGrey && extraSample == 2);
     properties.horizontalDPI = resolution(horizontal * dotsToInch);
     properties.verticalDPI = resolution(vertical * dotsToInch);
     return header;

@@ -9,9 +9,9 @@
 struct HGImageHeader {
     HGImageProperties properties;
     int64_t orientationAt = 0; // of the two bytes in a TIFF file that hold the orientation, else 0
-    bool isTIFF = false;
-    int64_t pixelsAt = 0;     // where the pixels begin in a PNG or JPEG file, ...
-    std::string_view endMark; // ... and what follows them
+    bool isPremultiplied = false; // what the codec hands out
+    int64_t pixelsAt = 0;         // where the pixels begin in a PNG or JPEG file, ...
+    std::string_view endMark;     // ... and what follows them
 };
 
 // Nothing for other formats.

@@ -211,7 +211,7 @@ static DecodedPicture decode(const HGImageSource* source, int64_t index)
     warnIfCutShort(file, header, picture);
     if (!gdk_pixbuf_get_has_alpha(picture))
         return widen(picture);
-    DecodedPicture decoded = takeOver(picture, header.isTIFF);
+    DecodedPicture decoded = takeOver(picture, header.isPremultiplied);
     decoded.hasAlphaChannel = hasAlphaChannel.value_or(true);
     return decoded;
 }

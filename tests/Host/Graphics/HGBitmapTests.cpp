@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <limits>
 #include <random>
 #include <vector>
 
@@ -166,8 +167,12 @@ TEST(HGBitmap, SurvivesWhatCannotBeDrawn)
     bitmap->drawImage(redAboveBlue().get(), {0, 0, 1, 2});
     EXPECT_EQ(pixelAt(bitmap, 0, 0), kEmpty);
     bitmap->restore();
-    bitmap->drawImage(redAboveBlue().get(), {0, 0, 0, 2});
-    EXPECT_EQ(pixelAt(bitmap, 0, 0), kEmpty);
+    double infinity = std::numeric_limits<double>::infinity();
+    for (HGRect rect : {HGRect{0, 0, 0, 2}, HGRect{0, 0, 1e-200, 1e-200}, HGRect{infinity, 0, 1, 2},
+             HGRect{0, 0, infinity, 2}}) {
+        bitmap->drawImage(redAboveBlue().get(), rect);
+        EXPECT_EQ(pixelAt(bitmap, 0, 0), kEmpty);
+    }
     bitmap->drawImage(redAboveBlue().get(), {0, 0, 1, 2});
     EXPECT_EQ(pixelAt(bitmap, 0, 0), kRed);
 }

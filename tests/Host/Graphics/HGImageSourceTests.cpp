@@ -124,6 +124,19 @@ TEST(HGImageSource, MultipliesColorsByAlpha)
     }
 }
 
+// The codec leaves the one kind as it is, and there is nothing to do for the other.
+TEST(HGImageSource, MultipliesGreysByAlpha)
+{
+    for (auto [extraSample, grey] : {std::pair(2, 200), std::pair(1, 100)}) {
+        auto file = makeTIFF({{256, 1}, {257, 1}, {258, 8}, {259, 1}, {262, 1}, {277, 2}, {278, 1},
+                                 {338, uint32_t(extraSample)}},
+            {char(grey), char(128)});
+        auto image = HGImageSourceCreateImage(open(file).get());
+        ASSERT_NE(image, nullptr);
+        EXPECT_EQ(bytesOf(image), (std::vector{100, 100, 100, 128})) << extraSample;
+    }
+}
+
 TEST(HGImageSource, SkipsTheAlphaThatAFileLacks)
 {
     for (auto format : {"png", "tiff", "bmp"}) {
