@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Host/Base/HBArray.h"
 #include "Host/Base/HBData.h"
 #include "Host/Base/HBDictionary.h"
 #include "Host/Base/HBError.h"

@@ -8,7 +8,8 @@ extern HBClass kHBNumberClass;
 extern HBClass kHBBooleanClass;
 extern HBClass kHBNullClass;
 
-// One kind for each width. Unsigned values take the next wider one.
+// One kind for each width. Unsigned values take the next wider one. There is none for those of 64
+// bits: from 2^63 on they become negative.
 enum HBNumberType : int32_t {
     kHBNumberTypeUnknown = -1,
     kHBNumberTypeNone = 0,

@@ -222,7 +222,7 @@ public:
     T* operator->() const { return object; }
     T& operator*() const { return *object; }
     operator T*() const& { return object; }
-    operator T*() && = delete;
+    operator T*() && = delete; // keep it in a variable first, or pass .get()
     explicit operator bool() const& { return object != nullptr; }
     explicit operator bool() && { return object != nullptr; }
 

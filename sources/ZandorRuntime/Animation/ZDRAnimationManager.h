@@ -106,8 +106,9 @@ double ZDRAnimationManagerGetSceneTime(const ZDRAnimationManager* manager);
 double ZDRAnimationManagerGetSystemTime(const ZDRAnimationManager* manager);
 void ZDRAnimationManagerSetSystemTime(ZDRAnimationManager* manager, double seconds);
 
-// A frame: evaluates everything and writes the results into the objects. True when a value was
-// written by an animation.
+// A frame, after ZDRModelValueStoragePrepareNextFrame: evaluates everything and writes the results
+// into the objects. The system time is that of HBClockNow. True when a value was written by an
+// animation.
 bool ZDRAnimationManagerApply(ZDRAnimationManager* manager, double systemTime, double sceneTime);
 // Only what drives one value, between frames: no animation starts or ends by it.
 bool ZDRAnimationManagerApplyAnimationsForTarget(

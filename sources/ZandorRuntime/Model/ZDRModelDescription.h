@@ -24,7 +24,10 @@ void* ZDRModelDescriptionGetAddress(const ZDRModelInfo* description);
 ZDRBaseType ZDRModelDescriptionGetBaseType(const ZDRModelInfo* description);
 ZDRTypeSemantic ZDRModelDescriptionGetTypeSemantic(const ZDRModelInfo* description);
 
-// Key paths are words with dots between them, such as "geometry.firstMaterial.diffuse.color.r".
+// Key paths are words with dots between them, such as "geometry.firstMaterial.diffuse.color.r". A
+// node knows "position", "scale", "rotation.euler", "matrix", "alpha" and "hidden", and paths go on
+// behind its "geometry", "camera", "light" and "morpher".
+
 // These words stand in paths that others make.
 extern HBString* const kZDRModelPathTransform;
 extern HBString* const kZDRModelPathTranslation;

@@ -61,14 +61,15 @@ void ZDRTransactionSetTimingFunction(ZDRTimingFunction* function);
 bool ZDRTransactionGetDisableActions();
 void ZDRTransactionSetDisableActions(bool flag); // changes don't animate
 HBCallable* ZDRTransactionGetCompletionBlock();
-void ZDRTransactionSetCompletionBlock(HBCallable* block); // called on the main queue
+void ZDRTransactionSetCompletionBlock(HBCallable* block); // a void(), for the main queue
 HBObject* ZDRTransactionGetValue(const HBString* key);
 void ZDRTransactionSetValue(HBString* key, HBObject* value);
 bool ZDRTransactionIsImmediate(const ZDRTransaction* transaction);
 void ZDRTransactionSetImmediateMode(bool flag); // whoever posts applies the change at once instead
 
 // Posts a change. The scene of the core object, or without one of the context, is locked for it.
-// With a key path, the arguments or the first of them are the new value of that property.
+// With a key path, the arguments or the first of them are the new value of that property of the
+// core object: a ZDRValue of its type. Where it animates, the function is not called.
 void ZDRTransactionAddCommand(ZDRTransaction* transaction, HBObject* context, HBObject* object,
     HBObject* coreObject, uint64_t commandID, HBObject* arguments, HBString* keyPath,
     bool canCollapse, ZDRCommandApplyFunction applyFunction);
