@@ -311,7 +311,7 @@ HBString* ZDRLibraryMakeArchivedID(ZDRLibrary* library, ZDREntity* entity)
         HBObject* known = ZDRLibraryGetEntryWithUniqueID(library, identifier);
         if (!known)
             known = ZDRLibraryGetEntryWithDocumentID(library, identifier);
-        return known && known != entity;
+        return identifier->isEmpty() || (known && known != entity); // paths can't name an empty one
     };
     HBString* own = ZDRLibraryGetArchivedID(library, entity);
     if (!isTaken(own))

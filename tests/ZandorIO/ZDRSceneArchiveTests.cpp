@@ -143,7 +143,7 @@ TEST(ZDRSceneArchive, KeepsAnimationsOnCopiedAndRenamedNodes)
     auto copy = ZDRNodeCreateCopy(original, true);
     ZDRNodeSetName(copy, "copy"_hb);
     ZDRNodeInsertChildNodeAtIndex(ZDRSceneGetRootNode(scene), copy, 0);
-    for (HBString* identifier : {ZDRNodeGetID(original), "hero"_hb}) {
+    for (HBString* identifier : {ZDRNodeGetID(original), "hero"_hb, ""_hb}) {
         ZDRNodeSetID(original, identifier);
         ASSERT_TRUE(save(scene, folder / "scene.zdr"));
         EXPECT_TRUE(HBEqual(ZDRNodeGetID(original), identifier));
@@ -317,7 +317,9 @@ TEST(ZDRSceneArchive, HoldsNodesThatReferToEachOther)
     ZDRNode *a = findNode(scene, "a"), *b = findNode(scene, "b");
     ZDREntitySetValueForKey(a, "next"_hb, b);
     ZDREntitySetValueForKey(b, "next"_hb, a);
-    ASSERT_TRUE(save(scene, folder / "scene.zdr"));
+    bool isSaved = save(scene, folder / "scene.zdr");
+    ZDREntitySetValueForKey(b, "next"_hb, nullptr); // or they would keep each other
+    ASSERT_TRUE(isSaved);
     expectScene(loadFile(folder / "scene.zdr").scene.get());
 }
 
