@@ -101,10 +101,14 @@ static HBRef<HBObject> readData(std::string_view text)
     return bits == 6 ? nullptr : HBDataCreate(bytes.data(), int64_t(bytes.size()));
 }
 
+namespace {
+
 struct ScalarElement {
     std::string_view name;
     HBRef<HBObject> (*read)(std::string_view text);
 };
+
+} // namespace
 
 static constexpr ScalarElement kScalarElements[] = {
     {"key", readString},

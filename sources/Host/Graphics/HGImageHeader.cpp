@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+namespace {
+
 // Numbers of a file, which may end anywhere: what lies behind its end reads as 0.
 struct Bytes {
     std::span<const uint8_t> span;
@@ -31,6 +33,8 @@ struct Bytes {
             .starts_with(text);
     }
 };
+
+} // namespace
 
 static std::optional<int64_t> side(uint32_t pixels)
 {

@@ -15,6 +15,8 @@ HGImageSource::HGImageSource(HBData* data, const HGImageProperties& properties)
 {
 }
 
+namespace {
+
 // A file on its way through the codec that knows it.
 class Decoding {
 public:
@@ -61,6 +63,8 @@ private:
     std::function<bool(int64_t, int64_t)> sizeKnown;
     GdkPixbufLoader* loader;
 };
+
+} // namespace
 
 // Headers
 
@@ -135,6 +139,8 @@ static void warnIfCutShort(
         gdk_pixbuf_get_width(picture), gdk_pixbuf_get_height(picture)));
 }
 
+namespace {
+
 // What becomes an image or a bitmap.
 struct DecodedPicture {
     int64_t width = 0, height = 0;
@@ -151,6 +157,8 @@ struct DecodedPicture {
     }
     int64_t length() const { return 4 * width * height; }
 };
+
+} // namespace
 
 // The same picture, or a copy where a codec has filled up its rows. Null when memory is short.
 static GdkPixbuf* retainWithPackedRows(GdkPixbuf* picture)

@@ -28,6 +28,8 @@ static constexpr uint32_t kMagicValue = 0x20534444; // "DDS "
 static constexpr uint32_t kHasCapsAndFormat = 0x1001, kHasLevelCount = 0x20000;
 static constexpr int64_t kPaletteLength = 256 * 4;
 
+namespace {
+
 // What a pixel format must say, and what follows for OpenGL. Zeros are not compared.
 struct Format {
     uint32_t flagMask, flags; // 1 alpha, 4 four-character code, 0x20 palette, 0x40 RGB
@@ -35,6 +37,8 @@ struct Format {
     uint32_t blockSize, blockBytes;
     uint32_t internalFormat, externalFormat, type;
 };
+
+} // namespace
 
 static constexpr uint32_t kDXT1 = 0x31545844, kDXT3 = 0x33545844, kDXT5 = 0x35545844;
 static constexpr uint32_t kBGRA = 0x80E1, kBGR = 0x80E0, kRGB = 0x1907, kLuminance = 0x1909;

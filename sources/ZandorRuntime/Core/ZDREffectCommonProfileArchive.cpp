@@ -31,9 +31,13 @@ HBString* const kZDREffectPropertyUVSetKeys[] = {
     "shininessUVSet"_hb,
 };
 
+namespace {
+
 struct SlotKeys {
     HBString *color, *image, *sampler;
 };
+
+} // namespace
 
 static const SlotKeys kSlotKeys[kZDREffectSlotCount] = {
     {"emissionColor"_hb, "emissionImageID"_hb, "emissionTextureSampler"_hb},

@@ -3,12 +3,16 @@
 #include <cmath>
 #include <limits>
 
+namespace {
+
 // Points of a line are origin + t direction. A ray has those with t >= 0; with the distance from A
 // to B as direction, a segment has those from 0 to 1.
 struct Range {
     double first, last;
     bool contains(double t) const { return t >= first && t <= last; }
 };
+
+} // namespace
 
 static constexpr double kFar = std::numeric_limits<double>::max();
 static constexpr Range kLine = {-kFar, kFar};
@@ -98,6 +102,8 @@ bool ZDRIntersectsSegment3Quad(const ZDRSegment3& segment, const ZDRVector3& p1,
     return meetsQuad(lineOfSegment(segment), kSegment, p1, p2, p3, p4, point);
 }
 
+namespace {
+
 // A face of a box lies across one axis, at the box's minimum or maximum, and spans the two others.
 struct Face {
     double ZDRVector3::*across;
@@ -105,6 +111,8 @@ struct Face {
     double ZDRVector3::*v;
     bool isMaximum;
 };
+
+} // namespace
 
 // The order decides which point is reported.
 static constexpr Face kFaces[] = {
@@ -165,12 +173,16 @@ bool ZDRBoundingBoxContainsSegment3(
         && ZDRBoundingBoxContainsPoint(minimum, maximum, segment.b);
 }
 
+namespace {
+
 // The points where a line with unit direction enters and leaves the sphere, and how far along it
 // they are. A tangent has one.
 struct Crossing {
     double t;
     ZDRVector3 point;
 };
+
+} // namespace
 
 static int crossSphere(const ZDRRay3& line, const ZDRSphere& sphere, Crossing* crossings)
 {

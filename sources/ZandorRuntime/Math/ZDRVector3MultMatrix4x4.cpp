@@ -25,10 +25,14 @@ static void multiplyPoints(
         results[i] = multiplyPoint(points[i], copy.m);
 }
 
+namespace {
+
 // A column of the matrix, each element four times.
 struct Column {
     __m256d x, y, z, w;
 };
+
+} // namespace
 
 [[gnu::target("avx"), gnu::always_inline]] static inline Column spread(const double* column)
 {
