@@ -44,8 +44,7 @@ static void appendXML(std::string& xml, const HBObject* object)
         xml += "</dict>";
     } else {
         std::string element = HBCast<HBNumber>(object) ? "real>" : "string>";
-        xml +=
-            "<" + element + std::string(HBCopyDescription(object)->text()) + "</" + element;
+        xml += "<" + element + std::string(HBCopyDescription(object)->text()) + "</" + element;
     }
 }
 

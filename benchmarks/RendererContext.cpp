@@ -10,8 +10,8 @@
 namespace {
 
 struct Fixture {
-    HBRef<HGLContext> glContext
-        = HGLContextCreate(HGLPixelFormatChoose(kHGLProfile3_2Core, 24, 8, 0).get());
+    HBRef<HGLContext> glContext =
+        HGLContextCreate(HGLPixelFormatChoose(kHGLProfile3_2Core, 24, 8, 0).get());
     HGLContextLock lock{glContext};
     HBRef<ZDRRendererContext> context = ZDRRendererContextCreateWithGLContext(glContext);
     GLuint names[2];

@@ -1,27 +1,20 @@
 // What finished code calls and whose own subsystem is still to come. Whoever brings it removes its
 // lines here.
 
-#include "Host/Base/HBFile.h"
-#include "Host/Graphics/HGImageSource.h"
+#include "Host/Graphics/HGImage.h"
 #include "ZandorIO/Core/ZDRIOImport.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
-#include "ZandorRuntime/Core/ZDRCameraInternal.h"
-#include "ZandorRuntime/Core/ZDREffectSlot.h"
-#include "ZandorRuntime/Core/ZDRGenericSource.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
-#include "ZandorRuntime/Core/ZDRLightInternal.h"
-#include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
-#include "ZandorRuntime/Core/ZDRProjectionInfos.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
-#include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManagerRegistry.h"
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
@@ -31,12 +24,9 @@
 #include "ZandorRuntime/FX/ZDRFXProgram.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
-#include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 #include "ZandorRuntime/Utils/ZDRDebugGeometry.h"
-
-#include <algorithm>
 
 // Geometries and materials
 

@@ -183,8 +183,8 @@ static std::unordered_set<const HBObject*> findInnerGroups(const HBArray* groups
 
 // The names are also the keys under which groups play: one that is made up must not be that of
 // another group, which would stop.
-static void nameNamelessGroup(
-    ZDRAnimationGroup* group, int64_t number, HBTable<HBRef<HBString>, HBNothing, HBObjectsByValue>& names)
+static void nameNamelessGroup(ZDRAnimationGroup* group, int64_t number,
+    HBTable<HBRef<HBString>, HBNothing, HBObjectsByValue>& names)
 {
     HBRef<HBString> name;
     do {

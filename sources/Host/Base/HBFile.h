@@ -20,10 +20,8 @@ public:
 
     bool write(const void* bytes, int64_t length); // false from the first failure on
     bool finish(HBRef<HBError>* error = nullptr);
-    const std::string& temporaryPath() const
-    {
-        return temporary;
-    } // for libraries that write by path
+    // For libraries that write by path.
+    const std::string& temporaryPath() const { return temporary; }
 
 private:
     void sendToDisk();

@@ -19,7 +19,7 @@ enum class HBLockPlace : int {
     ResourceCommands = 80,
     ResourceResidency = 85,
     ImageBitmaps = 90, // pictures are decoded under it
-    Leaf = 100, // nothing is called under it
+    Leaf = 100,        // nothing is called under it
 };
 
 struct HBLockLabel {

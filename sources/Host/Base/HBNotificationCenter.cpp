@@ -57,8 +57,8 @@ HBNotificationCenter* HBNotificationCenterShared()
     return center;
 }
 
-// Most posts are heard by nobody. A bit here for each name that was ever waited for, several names to
-// a bit, spares them the lock.
+// Most posts are heard by nobody. A bit here for each name that was ever waited for, several names
+// to a bit, spares them the lock.
 static constinit std::atomic<uint64_t> awaitedNames = 0;
 
 static uint64_t bitOf(const HBString* name)

@@ -94,7 +94,7 @@ struct HBBoolean : HBObject {
 
 protected:
     constexpr explicit HBBoolean(bool value)
-        : HBObject(2)
+        : HBObject(kHBBooleanTypeID)
         , value(value)
     {
     }
@@ -118,7 +118,7 @@ struct HBNull : HBObject {
 
 protected:
     constexpr HBNull()
-        : HBObject(3)
+        : HBObject(kHBNullTypeID)
     {
     }
 };

@@ -46,6 +46,14 @@ HBClass* HBClassWithTypeID(uint32_t typeID);
 
 bool HBClassIsKindOf(const HBClass* type, const HBClass* ancestor);
 
+// The ids of the types that have constant objects: those carry them without code at start-up.
+enum : uint32_t {
+    kHBStringTypeID = 1,
+    kHBBooleanTypeID = 2,
+    kHBNullTypeID = 3,
+    kHBFirstFreeTypeID = 4,
+};
+
 // The root of everything that can be counted, stored in collections and passed around. A type T
 // derived from it names its record as T::kClass and is made with HBCreate<T>(arguments).
 struct alignas(16) HBObject {

@@ -42,7 +42,7 @@ inline constexpr const char* kHBPropertyListUnknownKind = "it holds a value of a
 HBRef<HBObject> HBPropertyListReadBinary(HBData* data, std::string& failure);
 HBRef<HBObject> HBPropertyListReadXML(const HBData* data, std::string& failure);
 
-// Gives the bytes to the sink, piece by piece, until that answers false. Null, or the reason why the
-// list can't be written.
+// Gives the bytes to the sink, piece by piece, until that answers false. Null, or the reason why
+// the list can't be written.
 using HBPropertyListSink = std::function<bool(const void* bytes, int64_t length)>;
 const char* HBPropertyListWriteBinary(const HBObject* list, const HBPropertyListSink& sink);

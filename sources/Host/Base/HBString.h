@@ -12,14 +12,6 @@ struct HBArray;
 struct HBData;
 struct HBMutableString;
 
-// The ids of the types that have constant objects: those carry them without code at start-up.
-enum : uint32_t {
-    kHBStringTypeID = 1,
-    kHBBooleanTypeID = 2,
-    kHBNullTypeID = 3,
-    kHBFirstFreeTypeID = 4,
-};
-
 extern HBClass kHBStringClass;
 extern HBClass kHBMutableStringClass;
 

@@ -52,5 +52,5 @@ HBRef<HBURL> HBURLCreateByDeletingExtension(const HBURL* url);
 // The decoded components of a path, "." and ".." kept.
 std::vector<std::string> HBURLGetPathComponents(const HBURL* url);
 
-std::string HBURLDecode(
-    std::string_view escaped); // all percent escapes as the bytes they stand for
+// All percent escapes as the bytes they stand for.
+std::string HBURLDecode(std::string_view escaped);

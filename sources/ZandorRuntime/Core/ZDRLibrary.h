@@ -4,7 +4,8 @@
 
 struct ZDREntity;
 
-// The catalogue of the objects in a scene archive. Entry IDs start at 1 for each type.
+// What runtime objects ask of the catalogue while they are archived. The catalogue itself, and the
+// rest of what it does, is in ZandorIO/ZDRLibrary.h. Entry IDs start at 1 for each type.
 int64_t ZDRLibraryAddEntry(ZDRLibrary* library, HBObject* object);
 void ZDRLibraryRemoveEntry(ZDRLibrary* library, uint32_t typeID, int64_t entryID);
 HBObject* ZDRLibraryGetEntry(ZDRLibrary* library, uint32_t typeID, int64_t entryID);

@@ -81,6 +81,8 @@ bool ZDRGetBoundingSphere(HBObject* object, bool flag, ZDRSphere* sphere);
 // The object itself or one that it owns.
 HBObject* ZDRSearchByID(HBObject* object, HBObject* identifier);
 
+// The scene archive. Without its word a type can't be read, finalized or written, and has nothing
+// to fill the library with.
 bool ZDRInitWithPropertyList(
     HBObject* object, HBObject* list, HBDictionary* options, HBRef<HBError>* error);
 HBRef<HBObject> ZDRCopyPropertyList(
