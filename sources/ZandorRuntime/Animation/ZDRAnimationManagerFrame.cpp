@@ -151,7 +151,7 @@ static bool applyStack(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
     ZDRAnimationStackEndRun(stack);
     size_t base = updateTimes(manager, stack);
     ZDRValueBytes value{};
-    stack->isShowing = evaluate(manager, stack, base, &value);
+    stack->isShowing = !stack->modelValue->isAway && evaluate(manager, stack, base, &value);
     // Another stack may have written a value that is linked with this one.
     if (stack->isShowing) {
         show(manager, stack, value);
@@ -201,11 +201,11 @@ static void beginRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
     stack->sceneTimeBased = ZDRAnimationGetIsSceneTimeBased(animation);
 }
 
-// False when the run is over or its keys have changed.
+// False when the run is over, its keys have changed, or the object has left the scene.
 static bool applyRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
 {
     ZDRAnimationRun& run = stack->run;
-    if (!run.keys || run.keys->outdated)
+    if (!run.keys || run.keys->outdated || stack->modelValue->isAway)
         return false;
     double clock = stack->sceneTimeBased ? manager->sceneTime : manager->systemTime;
     double position = (clock - run.startTime) * run.cyclesPerSecond;

@@ -195,8 +195,8 @@ void ZDRSetSceneID(ZDREntity* entity, uint64_t sceneID)
     if (!countAttachment(entity, sceneID))
         return;
     if (auto scene = ZDRSceneGetSceneWithSceneID(ZDRGetSceneID(entity))) {
-        ZDRAnimationManagerRemoveAnimationsForObject(
-            ZDRSceneGetAnimationManager(scene), entity, true);
+        if (ZDRAnimationManager* manager = ZDRSceneGetAnimationManager(scene))
+            ZDRAnimationManagerRemoveAnimationsForObject(manager, entity, true);
     }
 
     const ZDRProtocolWords* words = entity->objectClass()->protocols;
@@ -345,6 +345,8 @@ static void startChannel(
     ZDREntity* entity, ZDRScene* scene, ZDRAnimationChannel* channel, HBString* key)
 {
     ZDRAnimationManager* manager = ZDRSceneGetAnimationManager(scene);
+    if (!manager)
+        return;
     ZDRAnimation* animation = ZDRAnimationChannelGetAnimation(channel);
     ZDRAnimationChannelComputeTargetsIfNeeded(channel, entity);
     if (auto group = HBCast<ZDRAnimationGroup>(animation)) {
@@ -389,8 +391,9 @@ void ZDREntityRemoveAnimationForKey(ZDREntity* entity, HBString* key, bool immed
     if (!animations)
         return;
     HBRef<HBObject> channel = animations->get(key);
-    if (auto scene = ZDRGetScene(entity))
-        ZDRAnimationManagerRemoveAnimationForKey(ZDRSceneGetAnimationManager(scene), entity, key);
+    auto scene = ZDRGetScene(entity);
+    if (auto manager = scene ? ZDRSceneGetAnimationManager(scene) : nullptr)
+        ZDRAnimationManagerRemoveAnimationForKey(manager, entity, key);
     if (channel)
         disownAnimation(entity, channel);
     animations->remove(key);
@@ -400,8 +403,9 @@ void ZDREntityRemoveAnimationForKey(ZDREntity* entity, HBString* key, bool immed
 
 void ZDREntityRemoveAllAnimations(ZDREntity* entity)
 {
-    if (auto scene = ZDRGetScene(entity))
-        ZDRAnimationManagerRemoveAnimationsForObject(ZDRSceneGetAnimationManager(scene), entity);
+    auto scene = ZDRGetScene(entity);
+    if (auto manager = scene ? ZDRSceneGetAnimationManager(scene) : nullptr)
+        ZDRAnimationManagerRemoveAnimationsForObject(manager, entity);
     HBRef<HBMutableDictionary> animations = ZDREntityGetAnimations(entity);
     if (!animations)
         return;

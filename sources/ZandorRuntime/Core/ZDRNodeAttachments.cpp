@@ -16,6 +16,7 @@
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
 
 static void postEvent(ZDRNode* node, ZDRPipelineEvent event, HBString* key = nullptr)
@@ -338,16 +339,28 @@ static void passOnSceneID(ZDRNode* node, uint64_t sceneID)
         ZDRSetSceneID(node->geometry, sceneID);
 }
 
+// Animations of other nodes may drive this one.
+static void setIsAway(const ZDRScene* scene, const ZDRNode* node, bool isAway)
+{
+    ZDRModelValueStorage* storage = ZDRSceneGetModelValueStorage(scene);
+    ZDRModelValueStorageSetIsAway(storage, node, isAway);
+    ZDRModelValueStorageSetIsAway(storage, node->transforms, isAway);
+}
+
 void ZDRNodeSetSceneID(HBObject* object, uint64_t sceneID)
 {
     auto node = static_cast<ZDRNode*>(object);
-    if (auto oldScene = ZDRGetScene(node))
+    if (auto oldScene = ZDRGetScene(node)) {
+        setIsAway(oldScene, node, true); // which may show the node again
         ZDRSceneNodeWillBeRemoved(oldScene, node);
+    }
     node->sceneID = sceneID;
 
     auto scene = ZDRGetScene(node);
-    if (scene)
+    if (scene) {
+        setIsAway(scene, node, false);
         ZDRNodeRegisterWithScene(node, scene);
+    }
     passOnSceneID(node, sceneID);
     for (ZDRNode* child = node->firstChild; child; child = child->nextSibling)
         ZDRSetSceneID(child, sceneID);

@@ -183,6 +183,8 @@ void ZDRModelValueStorageUpdateModelValueWithValue(
 void ZDRModelValueStorageUpdateModelValueFromPresentationValue(
     ZDRModelValueStorage* storage, Item* item)
 {
+    if (item->isAway)
+        return;
     HBObject* object = item->target->target;
     Place place = placeOf(item);
     ZDRGetValue(object, place.address, modelOf(item), place.length);
@@ -276,6 +278,8 @@ static void restoreLinked(const ZDRModelValueStorage* storage, Item* item)
 // in this frame may have changed them.
 static void restore(const ZDRModelValueStorage* storage, Item* item)
 {
+    if (item->isAway)
+        return;
     if (!item->linkedItems.empty())
         return restoreLinked(storage, item);
     item->timestamp = storage->frame;
@@ -297,17 +301,38 @@ void ZDRModelValueStorageUpdatePresentationValueFromModelValue(
 void ZDRModelValueStorageUpdatePresentationValueWithValue(
     ZDRModelValueStorage* storage, Item* item, const void* bytes, int64_t length)
 {
+    if (item->isAway)
+        return;
     if (item->timestamp != storage->frame && !item->linkedItems.empty())
         restore(storage, item);
     item->timestamp = storage->frame;
     write(item, bytes, length);
 }
 
+void ZDRModelValueStorageSetIsAway(
+    ZDRModelValueStorage* storage, const HBObject* object, bool isAway)
+{
+    auto known = itemsOf(storage, object);
+    std::vector<Item*> items(known.begin(), known.end());
+    std::erase_if(items, [isAway](const Item* item) { return item->isAway == isAway; });
+    sortForWriting(items);
+    for (Item* item : items) {
+        Place place = placeOf(item);
+        if (isAway)
+            writeUnlessThere(item->target->target, place.address, item->modelValue);
+        else
+            ZDRGetValue(item->target->target, place.address, modelOf(item), place.length);
+        item->isAway = isAway;
+    }
+}
+
 ZDRModelValueScope::ZDRModelValueScope(const ZDRModelValueStorage* storage)
 {
     std::vector<Item*> items;
-    for (auto [address, item] : storage->items)
-        items.push_back(item);
+    for (auto [address, item] : storage->items) {
+        if (!item->isAway)
+            items.push_back(item);
+    }
     sortForWriting(items);
 
     // All are read before the first one is written, since some change with each other.

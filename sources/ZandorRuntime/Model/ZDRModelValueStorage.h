@@ -16,6 +16,7 @@ struct ZDRModelValueStorageItem : HBObject {
 
     int32_t userCount = 1;  // stacks and constraints
     uint64_t timestamp = 0; // the frame in which the object was last written here
+    bool isAway = false;    // the object has left the scene: nothing is written into it
     // Items of the same object whose values change with this one. Not retained.
     std::vector<ZDRModelValueStorageItem*> linkedItems;
     HBRef<ZDRModelTarget> target;
@@ -62,6 +63,12 @@ void ZDRModelValueStorageUpdatePresentationValueWithValue(ZDRModelValueStorage* 
     ZDRModelValueStorageItem* item, const void* bytes, int64_t length);
 void ZDRModelValueStorageUpdatePresentationValueInNeeded(
     ZDRModelValueStorage* storage, ZDRModelValueStorageItem* item);
+
+// An object leaves the scene that another one's animations drive, and gets its model values back.
+// What it holds when it returns is the model, and the animations go on. Meanwhile it is under the
+// lock of another scene.
+void ZDRModelValueStorageSetIsAway(
+    ZDRModelValueStorage* storage, const HBObject* object, bool isAway);
 
 // Frame 0 makes the next write "if needed" restore this item.
 void ZDRModelValueStorageSetTimestamp(

@@ -396,6 +396,57 @@ TEST_F(AnimationManager, GivesModelValuesBackWhenANodeLeavesItsScene)
     EXPECT_EQ(x(), 0);
 }
 
+// In another scene it is under a lock that the frame doesn't hold.
+TEST_F(AnimationManager, LeavesTheChildOfAnotherSceneAlone)
+{
+    auto other = ZDRSceneCreate();
+    auto otherRoot = ZDRNodeCreate();
+    ZDRSceneSetRootNode(other, otherRoot);
+    auto child = ZDRNodeCreate();
+    ZDREntitySetID(child, "arm"_hb);
+    ZDRNodeAddChildNode(node, child);
+    auto x = [&] { return ZDRTransformsGetMatrix(ZDRNodeGetTransform(child)).m[12]; };
+    auto animation = makeAnimation(0.0, 10.0);
+    ZDRAnimationSetRepeatCount(animation, kZDRForever);
+    add(animation, "/arm.translation.x", kFirst);
+    frame(0.5);
+    EXPECT_EQ(x(), 5);
+
+    ZDRNodeRemoveFromParentNode(child);
+    EXPECT_EQ(x(), 0);
+    ZDRNodeAddChildNode(otherRoot, child);
+    ZDRTransformsSetPosition(ZDRNodeGetTransform(child), {7, 0, 0});
+    frame(0.6);
+    EXPECT_EQ(x(), 7);
+
+    // It plays on when the child comes back, and ends with what has been set meanwhile.
+    ZDRNodeRemoveFromParentNode(child);
+    ZDRNodeAddChildNode(node, child);
+    frame(0.75);
+    EXPECT_EQ(x(), 7.5);
+    ZDREntityRemoveAnimationForKey(node, kFirst, true);
+    frame(0.8);
+    EXPECT_EQ(x(), 7);
+}
+
+TEST_F(AnimationManager, CanBeTakenFromItsScene)
+{
+    auto animation = makeAnimation(0.0, 10.0);
+    add(animation, "translation.x", kFirst);
+    ZDRSceneSetAnimationManager(scene, nullptr);
+    ZDREntityAddAnimationForKey(
+        node, animation, makeChannel(animation, "translation.x").get(), kSecond);
+    ZDREntityRemoveAnimationForKey(node, kSecond, false);
+    ZDRSceneSetRootNode(scene, nullptr);
+    ZDRSceneSetRootNode(scene, node); // with the first animation
+    ZDREntityRemoveAllAnimations(node);
+
+    ZDRSceneSetAnimationManager(scene, manager);
+    add(animation, "translation.x", kFirst);
+    frame(0.5);
+    EXPECT_EQ(x(), 5);
+}
+
 TEST_F(AnimationManager, DoesNotKeepTheSceneThatItAnimates)
 {
     uint64_t sceneID = ZDRGetSceneID(scene);
