@@ -137,12 +137,13 @@ static bool evaluate(
 static void show(ZDRAnimationManager* manager, ZDRAnimationStack* stack, const ZDRValueBytes& value)
 {
     ZDRModelValueStorage* storage = manager->modelValueStorage;
-    if (stack->modelValue->linkedItems.empty()) { // as nearly always: without a detour
-        stack->modelValue->timestamp = storage->frame;
+    ZDRModelValueStorageItem* item = stack->modelValue;
+    if (item->linkedItems.empty() && item->length == stack->valueLength) {
+        item->timestamp = storage->frame; // as nearly always: without a detour
         stack->setValue(stack->object, stack->address, value.bytes, stack->valueLength);
     } else {
         ZDRModelValueStorageUpdatePresentationValueWithValue(
-            storage, stack->modelValue, value.bytes, stack->valueLength);
+            storage, item, value.bytes, stack->valueLength);
     }
 }
 

@@ -27,11 +27,17 @@ HBRef<ZDRModelValueStorage> ZDRModelValueStorageCreate()
     return HBCreate<ZDRModelValueStorage>();
 }
 
+static void setModelValue(Item* item, HBRef<ZDRValue> value)
+{
+    item->length = uint32_t(ZDRValueGetLength(value));
+    item->modelValue = std::move(value);
+}
+
 HBRef<Item> ZDRModelValueStorageCreateItem(ZDRModelTarget* target)
 {
     auto item = HBCreate<Item>();
     item->target = target;
-    item->modelValue = ZDRValueCreate(target->baseType, 1);
+    setModelValue(item, ZDRValueCreate(target->baseType, 1));
     return item;
 }
 
@@ -61,7 +67,7 @@ struct Place {
 
 static Place placeOf(const Item* item)
 {
-    return {static_cast<char*>(item->target->targetAddress), ZDRValueGetLength(item->modelValue)};
+    return {static_cast<char*>(item->target->targetAddress), item->length};
 }
 
 static char* modelOf(const Item* item)
@@ -219,7 +225,7 @@ static void widen(ZDRModelValueStorage* storage, Item* item, ZDRBaseType type)
     Place place{placeOf(item).address, ZDRValueGetLength(wider)};
     readModel(storage, item->target->target, place, static_cast<char*>(ZDRValueGetBytes(wider)));
     unlink(item);
-    item->modelValue = wider;
+    setModelValue(item, wider);
     link(storage, item);
 }
 
@@ -303,7 +309,8 @@ void ZDRModelValueStorageUpdatePresentationValueWithValue(
 {
     if (item->isAway)
         return;
-    if (item->timestamp != storage->frame && !item->linkedItems.empty())
+    bool isWhole = item->linkedItems.empty() && length == item->length;
+    if (item->timestamp != storage->frame && !isWhole)
         restore(storage, item);
     item->timestamp = storage->frame;
     write(item, bytes, length);

@@ -15,6 +15,7 @@ struct ZDRModelValueStorageItem : HBObject {
     static constexpr HBClass& kClass = kZDRModelValueStorageItemContextClass;
 
     int32_t userCount = 1;  // stacks and constraints
+    uint32_t length = 0;    // of the model value, in bytes
     uint64_t timestamp = 0; // the frame in which the object was last written here
     bool isAway = false;    // the object has left the scene: nothing is written into it
     // Items of the same object whose values change with this one. Not retained.

@@ -45,6 +45,22 @@ TEST_F(AnimationManager, AddsToTheModelValueOnceInEachFrame)
     }
 }
 
+// The vector and its x lie at one address. Writing x leaves y and z as the last frame has made
+// them.
+TEST_F(AnimationManager, AddsToAVectorWhoseXIsAnimatedApart)
+{
+    moveTo({10, 20, 30});
+    auto part = makeAnimation(5.0, 5.0);
+    auto whole = makeAnimation(ZDRVector3{1, 1, 1}, ZDRVector3{1, 1, 1});
+    ZDRAnimationSetAdditive(whole, true);
+    add(part, "translation.x", kFirst);
+    add(whole, "translation", kSecond);
+    for (int i = 0; i < 3; i++) {
+        frame(i * 0.1);
+        EXPECT_EQ(position(), (ZDRVector3{6, 21, 31}));
+    }
+}
+
 TEST_F(AnimationManager, AddsUpTheCyclesOfACumulativeAnimation)
 {
     moveTo({100, 0, 0});

@@ -116,6 +116,20 @@ TEST_F(Transactions, ApplyChangesAtOnceThatAreNotAnimated)
     EXPECT_EQ(applyCount, 2);
 }
 
+TEST_F(Transactions, EndTheAnimationOfWhatIsSetAtOnce)
+{
+    ZDRTransactionBegin();
+    ZDRTransactionSetDuration(1);
+    postMove({10, 0, 0});
+    ZDRTransactionCommit();
+    double start = ZDRTransactionGetAtomicTime();
+    frame(start + 0.5);
+    postMove({3, 0, 0});
+    ZDRTransactionFlush();
+    frame(start + 0.6);
+    EXPECT_EQ(x(), 3);
+}
+
 TEST_F(Transactions, LeadFromWhatIsOnScreen)
 {
     auto moveInASecond = [&](double x) {
@@ -162,18 +176,21 @@ TEST_F(Transactions, ApplyAtOnceWhatCannotBeAnimated)
     struct {
         HBString* keyPath;
         HBRef<ZDRValue> value;
+        double duration = 0;
     } cases[] = {
         {"translation"_hb, makeValue(1.0)}, // of another size
-        {"alpha"_hb, nullptr},
-        {"customProperty.object"_hb, object},
+        {"alpha"_hb, nullptr}, {"customProperty.object"_hb, object},
         {"rotation"_hb, makeValue(ZDRVector3{})}, // is no value itself
-        {"nowhere"_hb, makeValue(1.0)},
+        {"nowhere"_hb, makeValue(1.0), 0.25},     // whoever applies it may know a way
     };
-    for (auto& [keyPath, value] : cases) {
+    for (auto& [keyPath, value, duration] : cases) {
         int applyCount = 0;
         ZDRTransactionBegin();
-        post(
-            node, [&](double) { applyCount++; }, keyPath, value);
+        auto apply = [&, expected = duration](double duration) {
+            applyCount++;
+            EXPECT_EQ(duration, expected) << keyPath->text();
+        };
+        post(node, apply, keyPath, value);
         ZDRTransactionCommit();
         EXPECT_EQ(applyCount, 1) << keyPath->text();
         EXPECT_TRUE(ZDRAnimationManagerIsEmpty(manager)) << keyPath->text();
@@ -373,6 +390,26 @@ TEST_F(Transactions, CompleteAfterTheirAnimationsAndThoseInsideThem)
     frame(start + 1.5);
     runMainQueue();
     EXPECT_EQ(completed, "inner outer ");
+}
+
+TEST_F(Transactions, DoNotWaitForWhatNeverEndsByItself)
+{
+    bool isComplete = false;
+    ZDRTransactionBegin();
+    setCompletionBlock([&] { isComplete = true; });
+    auto play = [this](double) {
+        auto unfit = makeAnimation(0.0, 1.0); // a number is no position
+        ZDREntityAddAnimationForKey(
+            node, unfit, makeChannel(unfit, "translation").get(), "unfit"_hb);
+        auto inSceneTime = makeAnimation(0.0, 1.0);
+        ZDRAnimationSetIsSceneTimeBased(inSceneTime, true);
+        ZDREntityAddAnimationForKey(
+            node, inSceneTime, makeChannel(inSceneTime, "translation.x").get(), "inSceneTime"_hb);
+    };
+    post(node, play);
+    ZDRTransactionCommit();
+    runMainQueue();
+    EXPECT_TRUE(isComplete);
 }
 
 static constinit HBClass observerClass{.name = "Observer"};
