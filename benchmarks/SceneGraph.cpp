@@ -132,11 +132,12 @@ struct Theirs {
 };
 
 // What the process has in memory.
+// Without the pages of files: how much code has been touched is not what is measured.
 size_t residentBytes()
 {
-    size_t size = 0, resident = 0;
-    std::ifstream("/proc/self/statm") >> size >> resident;
-    return resident * size_t(getpagesize());
+    size_t size = 0, resident = 0, ofFiles = 0;
+    std::ifstream("/proc/self/statm") >> size >> resident >> ofFiles;
+    return (resident - ofFiles) * size_t(getpagesize());
 }
 
 } // namespace
