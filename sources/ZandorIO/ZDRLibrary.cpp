@@ -166,7 +166,8 @@ void ZDRLibraryTrackID(ZDRLibrary* library, HBString* documentID, int64_t entryI
     if (library->documentIDs.contains(documentID))
         return;
     library->documentIDs.set(documentID, object);
-    if (HBTypeIsZDREntity(object))
+    // Scenes share pictures, which another thread may be saving: their own ID is not set again.
+    if (HBTypeIsZDREntity(object) && ZDREntityGetID(static_cast<ZDREntity*>(object)) != documentID)
         ZDREntitySetID(static_cast<ZDREntity*>(object), documentID);
     ZDRLibraryGetSubStorage(library, object->typeID())->documentIDs.set(entryID, documentID);
 }

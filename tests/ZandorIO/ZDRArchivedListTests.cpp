@@ -15,6 +15,8 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
+#include <thread>
+
 // What lies in the files, and files that others have written.
 
 static HBRef<ZDRScene> makeScene(ZDRMesh* mesh, ZDRImage* picture = nullptr)
@@ -231,6 +233,25 @@ TEST(ZDRArchivedList, HoldsPicturesOrTheWayToThem)
         std::filesystem::remove_all(elsewhere / "maps"); // the other file needs none
     }
     EXPECT_EQ(log.take(), std::vector<std::string>{});
+}
+
+// Both scenes get the same picture from the cache.
+TEST(ZDRArchivedList, MayShareAPictureWithAnotherThread)
+{
+    TemporaryFolder folder;
+    ASSERT_TRUE(HBFileWrite(folder / "a.png", makePicture().get()));
+    auto path = HBStringCreate(folder / "a.png");
+    ASSERT_TRUE(save(
+        makeScene(makeQuad().get(), ZDRImageCreateWithPath(path).get()).get(), folder / "a.zdr"));
+    auto loadAndSave = [&](const char* name) {
+        for (int i = 0; i < 20; i++) {
+            auto scene = loadFile(folder / "a.zdr").scene;
+            EXPECT_TRUE(scene && pictureOf(scene) && save(scene, folder / name));
+        }
+    };
+    std::thread other(loadAndSave, "b.zdr");
+    loadAndSave("c.zdr");
+    other.join();
 }
 
 TEST(ZDRArchivedList, StillNamesAPictureThatIsAwayForNow)
