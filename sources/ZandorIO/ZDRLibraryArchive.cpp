@@ -168,7 +168,8 @@ HBRef<HBObject> Reader::findKnownImage(const HBDictionary* list)
 void Reader::add(HBObject* object, HBObject* list, int64_t archivedID)
 {
     int64_t entryID = ZDRLibraryAddEntry(library, object);
-    library->remapInfos[object->typeID()].set(archivedID, entryID);
+    uint32_t kind = ZDRLibraryGetSubStorage(library, object->typeID())->type;
+    library->remapInfos[kind].set(archivedID, entryID);
     library->propertyLists.set(object, list);
     if (!identifierOf(object))
         nameless.push_back(object);

@@ -14,8 +14,6 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Utils/ZDRUtils.h"
 
-#include <unordered_set>
-
 HBString* const kZDRIOSerializationFormatVersion = "0.12"_hb;
 HBString* const kZDRIOSerializationFormatReaderMinRequiredVersion = "0.11"_hb;
 HBString* const kZDRIOSerializationFormatMinSupportedVersion = "0.10"_hb;
@@ -170,13 +168,15 @@ void Reader::readProperties(ZDRScene* scene, const HBDictionary* body)
 }
 
 // Those that play as a part of another group. The library has them as entries of their own, too.
-static std::unordered_set<const HBObject*> findInnerGroups(const HBArray* groups)
+static HBTable<const HBObject*> findInnerGroups(const HBArray* groups)
 {
-    std::unordered_set<const HBObject*> innerGroups;
+    HBTable<const HBObject*> innerGroups;
     for (HBObject* entry : *groups) {
         auto group = static_cast<ZDRAnimationGroup*>(entry);
-        if (!ZDRAnimationGroupIsAnimationClip(group))
-            innerGroups.insert(group->subGroups->begin(), group->subGroups->end());
+        if (ZDRAnimationGroupIsAnimationClip(group))
+            continue;
+        for (HBObject* subGroup : *group->subGroups)
+            innerGroups.set(subGroup);
     }
     return innerGroups;
 }

@@ -24,7 +24,7 @@
 HBString* const kZDRIOCreatePropertyListShouldZip = "kCreatePropertyListShouldZipOption"_hb;
 HBString* const kZDRIOSerializationLibrary = "kSceneSourceInputLibrary"_hb;
 HBString* const kZDRIOSerializationFormat = "kSceneSourceFormat"_hb;
-HBString* const VORSceneSourceFormat = kZDRIOSerializationFormat;
+HBString* const VORSceneSourceFormat = "kSceneSourceFormat"_hb;
 
 // False when the save is to be abandoned.
 static bool report(const ZDRSceneExportProgressBlock& block, float progress, HBError* error)
@@ -86,7 +86,6 @@ static bool zip(HBMutableDictionary* envelope, const HBDictionary* body,
 
 static bool isTooDeep(ZDRScene* scene)
 {
-    static constexpr int32_t kMaximumDepth = 1024;
     ZDRNode* root = ZDRSceneGetRootNode(scene);
     if (!root)
         return false;
@@ -104,7 +103,7 @@ static bool isTooDeep(ZDRScene* scene)
             .didIterateSubtree = [](ZDRNode*, void* info) { static_cast<Depth*>(info)->now--; },
         },
         false, &walk);
-    return walk.deepest > kMaximumDepth;
+    return walk.deepest > kZDRMaximumArchivedDepth;
 }
 
 HBRef<HBDictionary> ZDRCreatePropertyListFromScene(ZDRScene* scene, ZDRLibrary* library,

@@ -183,9 +183,10 @@ HBRef<HBMutableDictionary> ZDRIOCreateOptionsForRealtimeViewer()
 
 static HBRef<HBURL> copyFolder(const HBURL* url)
 {
-    auto scheme = url ? url->copyScheme() : nullptr;
-    if (!url || !scheme || !scheme->equals("file"))
-        return url ? HBURLCreateByDeletingLastComponent(url) : nullptr;
+    if (!url)
+        return nullptr;
+    if (!url->isFileURL())
+        return HBURLCreateByDeletingLastComponent(url);
     auto path = url->copyFileSystemPath();
     auto folder = path ? HBFileGetParentFolder(path->text()) : std::nullopt;
     return folder ? HBURLCreateWithFileSystemPath(*folder, true) : nullptr;

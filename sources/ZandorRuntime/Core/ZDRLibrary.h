@@ -38,5 +38,8 @@ ZDRLibrary* ZDRLibraryFromOptions(const HBDictionary* options);
 HBString* ZDRLibraryGetStringForType(uint32_t typeID);
 uint32_t ZDRLibraryGetTypeForString(const HBString* name);
 
+// Of the tree of nodes. No property list holds more.
+inline constexpr int32_t kZDRMaximumArchivedDepth = 1024;
+
 // The option that names the format for which a library is filled.
 extern HBString* const VORSceneSourceFormat; // "kSceneSourceFormat"

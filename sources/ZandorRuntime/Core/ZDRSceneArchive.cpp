@@ -7,9 +7,6 @@
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
-// No property list holds more.
-static constexpr int kMaximumDepth = 1024;
-
 // Writing
 
 // Gizmos and nodes without an entry are left out with all below them.
@@ -109,7 +106,7 @@ public:
     ZDRNode* build(const HBObject* value, int depth = 1)
     {
         auto list = HBCast<HBDictionary>(value);
-        ZDRNode* node = list && depth <= kMaximumDepth ? findNode(list) : nullptr;
+        ZDRNode* node = list && depth <= kZDRMaximumArchivedDepth ? findNode(list) : nullptr;
         if (!node || node->parent || !used.set(node, true)) {
             complete = false;
             return nullptr;
