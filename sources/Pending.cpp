@@ -128,7 +128,6 @@ HBRef<ZDRFXDeformerManager> ZDRFXDeformerManagerCreate()
 
 // The engine
 
-void ZDRMeshFreeEdgeAntialiasingCacheIfNeeded(ZDRMesh*) { }
 constinit HBClass kZDREnginePipelineContextClass{.name = "ZDREnginePipeline"};
 constinit HBClass kZDREngineNotificationQueueContextClass{.name = "ZDREngineNotificationQueue"};
 constinit HBClass kZDRRendererDelegateContextClass{.name = "ZDRRendererDelegate"};
