@@ -15,13 +15,16 @@
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/ZDRCommonProfileProgramTree.h"
+#include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManagerRegistry.h"
+#include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
-#include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
-#include "ZandorRuntime/FX/ZDRFXProgram.h"
+#include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
@@ -91,6 +94,10 @@ void ZDRSkinGetVertexWeightsPointers(
     *joints = nullptr;
     *weights = nullptr;
 }
+uint32_t ZDRSkinGetMaxInfluencesPerVertex(const ZDRSkin*)
+{
+    return 0;
+}
 void ZDRSkinAppendCopyOfVertex(ZDRSkin*, int64_t) { }
 void ZDRSkinSetJointsForElement(ZDRSkin*, ZDRMeshElement*, const int32_t*, int64_t) { }
 HBRef<ZDRSkinner> ZDRSkinnerCreate()
@@ -131,25 +138,33 @@ HBRef<ZDRFXDeformerManager> ZDRFXDeformerManagerCreate()
 constinit HBClass kZDREnginePipelineContextClass{.name = "ZDREnginePipeline"};
 constinit HBClass kZDREngineNotificationQueueContextClass{.name = "ZDREngineNotificationQueue"};
 constinit HBClass kZDRRendererDelegateContextClass{.name = "ZDRRendererDelegate"};
-constinit HBClass kZDRFXProgramContextClass{
-    .name = "ZDRFXProgram", .base = &kZDREntityContextClass};
 constinit HBClass kZDRShaderModifierContextClass{.name = "ZDRShaderModifier"};
-
-constinit HBClass kZDRFXGLSLProfileContextClass{
-    .name = "ZDRFXGLSLProfile", .base = &kZDREffectProfileContextClass};
 constinit HBClass kZDRImageProxyContextClass{.name = "ZDRImageProxy"};
 
-HBRef<ZDRFXGLSLProfile> ZDRFXGLSLProfileCreate()
-{
-    auto profile = HBCreate<ZDRFXGLSLProfile>();
-    profile->kind = kZDREffectProfileGLSL;
-    return profile;
-}
-bool ZDRFXGLSLProfileIsOpaque(const ZDRFXGLSLProfile*)
+bool ZDRImageProxyIsOpaque(ZDRImageProxy*, HBObject*)
 {
     return true;
 }
-bool ZDRImageProxyIsOpaque(ZDRImageProxy*, HBObject*)
+bool ZDRImageProxyIsPremultiplied(ZDRImageProxy*)
+{
+    return true;
+}
+constinit HBClass kZDRResourceManagerContextClass{.name = "ZDRResourceManager"};
+ZDRTexture* ZDRResourceManagerMakeImageResident(
+    ZDRResourceManager*, ZDRImage*, ZDRTextureSampler*, ZDRRendererContext*)
+{
+    return nullptr;
+}
+void ZDRRendererContextBindTexture(
+    ZDRRendererContext*, ZDRTexture*, ZDRTextureSampler*, const HBString*, int32_t)
+{
+}
+bool ZDRRendererContextBindEffectSlot(
+    ZDRRendererContext*, ZDRResourceManager*, ZDREffectSlot*, int32_t, int32_t, int32_t)
+{
+    return false;
+}
+bool ZDREngineContextGetLightingEnabled(const ZDREngineContext*)
 {
     return true;
 }
@@ -169,9 +184,9 @@ void ZDREngineNotificationQueueEnqueueEvent(
     ZDREngineNotificationQueue*, int32_t, HBObject*, HBString*)
 {
 }
-int32_t ZDRShaderModifierGetEntryPoint(const ZDRShaderModifier*)
+ZDRShaderModifierEntryPoint ZDRShaderModifierGetEntryPoint(const ZDRShaderModifier*)
 {
-    return 0;
+    return kZDRShaderModifierGeometry;
 }
 ZDRBaseType ZDRShaderModifierGetUniformType(const ZDRShaderModifier*, const HBString*)
 {
@@ -182,6 +197,35 @@ void ZDRResourceManagerRegistryReleaseContext(ZDRRendererContext*, HGLContext*) 
 bool ZDRRendererContextTextureSamplerImpliesPow2TextureSize(const ZDRTextureSampler*)
 {
     return false;
+}
+
+// Generated programs
+
+constinit HBClass kZDRCommonProfileProgramTreeContextClass{.name = "ZDRCommonProfileProgramTree"};
+constinit HBClass kZDRRendererElementProgramHashCodeContextClass{
+    .name = "ZDRRendererElementProgramHashCode"};
+HBRef<ZDRCommonProfileProgramTree> ZDRCommonProfileProgramTreeCreate(ZDRRendererContextProfile)
+{
+    return HBCreate<ZDRCommonProfileProgramTree>();
+}
+ZDRFXGLSLProgram* ZDRCommonProfileProgramTreeGetProgramWithHashCode(
+    ZDRCommonProfileProgramTree*, ZDRRendererElementProgramHashCode*, const ZDREffectProfile*)
+{
+    return ZDRFXGLSLProgramGetDefaultProgram();
+}
+void ZDRCommonProfileShaderAssignAttributesAndUniformsIndexes(ZDRFXGLSLProgram*) { }
+HBRef<ZDRRendererElementProgramHashCode> ZDRRendererElementProgramHashCodeCreate(
+    ZDRNode*, ZDRMesh*, const ZDREffectCommonProfileBindInfo*, const HBArray*, bool, ZDRMaterial*)
+{
+    return HBCreate<ZDRRendererElementProgramHashCode>();
+}
+HBRef<ZDRFXGLSLProgram> ZDRFXGLSLProgramCreateWithName(const HBString*)
+{
+    return nullptr;
+}
+ZDRFXGLSLProgram* ZDRFXGLSLProgramGetDefaultProgram()
+{
+    return nullptr;
 }
 
 // Documents

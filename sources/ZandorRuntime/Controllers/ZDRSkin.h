@@ -14,6 +14,8 @@ struct ZDRSkin : ZDREntity {
 
 void ZDRSkinSetInfluencingMorpher(ZDRSkin* skin, ZDRMorpher* morpher);
 
+uint32_t ZDRSkinGetMaxInfluencesPerVertex(const ZDRSkin* skin);
+
 // The influences of vertex v are those from starts[v] to starts[v + 1]. Valid until a vertex is
 // appended; all null when there are none.
 void ZDRSkinGetVertexWeightsPointers(

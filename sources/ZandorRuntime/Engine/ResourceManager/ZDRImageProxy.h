@@ -10,3 +10,4 @@ struct ZDRImageProxy : HBObject {
 };
 
 bool ZDRImageProxyIsOpaque(ZDRImageProxy* proxy, HBObject* argument);
+bool ZDRImageProxyIsPremultiplied(ZDRImageProxy* proxy);

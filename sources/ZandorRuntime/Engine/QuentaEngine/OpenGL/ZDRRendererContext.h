@@ -6,11 +6,17 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContextStats.h"
 #include "ZandorRuntime/Math/ZDRColor4.h"
 
+struct ZDREffectSlot;
+struct ZDRFXGLSLProgram;
 struct ZDRFXGLSLProgramObject;
 struct ZDRFramebuffer;
 struct ZDRMesh;
 struct ZDRMeshElement;
+struct ZDRResourceManager;
+struct ZDRTexture;
 struct ZDRTextureSampler;
+struct ZDRValue;
+struct ZDRVector2;
 
 extern HBClass kZDRRendererContextContextClass;
 
@@ -191,6 +197,46 @@ void ZDRRendererContextBindProgramObject(
     ZDRRendererContext* context, ZDRFXGLSLProgramObject* programObject);
 void ZDRRendererContextUnbindProgramObject(ZDRRendererContext* context);
 ZDRFXGLSLProgramObject* ZDRRendererContextBindedProgramObject(const ZDRRendererContext* context);
+// Gives the attributes of a linked program their places and links it again, then finds its
+// uniforms. False, with nothing found, when the second link fails.
+bool ZDRRendererContextFillProgramObjectLocations(ZDRRendererContext* context,
+    const ZDRFXGLSLProgram* program, ZDRFXGLSLProgramObject* programObject);
+
+// Uniforms of the bound program. A location of -1 does nothing. Vectors and matrices become single
+// precision; `matrix * vector` is right in GLSL.
+void ZDRRendererContextSetFloatUniformAtLocation(
+    ZDRRendererContext* context, int32_t location, const float* values, int64_t count);
+void ZDRRendererContextSetIntUniformAtLocation(
+    ZDRRendererContext* context, int32_t location, int32_t value);
+// One vector, whatever the count.
+void ZDRRendererContextSetInt2UniformAtLocation(
+    ZDRRendererContext* context, int32_t location, const int32_t* values, int64_t count);
+void ZDRRendererContextSetInt3UniformAtLocation(
+    ZDRRendererContext* context, int32_t location, const int32_t* values, int64_t count);
+void ZDRRendererContextSetInt4UniformAtLocation(
+    ZDRRendererContext* context, int32_t location, const int32_t* values, int64_t count);
+void ZDRRendererContextSetVector2UniformAtLocation(
+    ZDRRendererContext* context, int32_t location, const ZDRVector2* values, int64_t count);
+void ZDRRendererContextSetVector3UniformAtLocation(
+    ZDRRendererContext* context, int32_t location, const ZDRVector3* values, int64_t count);
+void ZDRRendererContextSetVector4UniformAtLocation(
+    ZDRRendererContext* context, int32_t location, const ZDRVector4* values, int64_t count);
+void ZDRRendererContextSetMatrix4x4UniformAtLocation(
+    ZDRRendererContext* context, int32_t location, const ZDRMatrix4x4* values, int64_t count);
+// As the value's type says. Types that GLSL lacks set nothing; the first in a process is logged.
+void ZDRRendererContextSetValueUniformAtLocation(
+    ZDRRendererContext* context, int32_t location, const ZDRValue* value);
+
+// Textures. The name is not read.
+void ZDRRendererContextBindTexture(ZDRRendererContext* context, ZDRTexture* texture,
+    ZDRTextureSampler* sampler, const HBString* name, int32_t unit);
+// Binds the slot's texture, or its image, and tells the program the unit and the image transform.
+// False when there is neither.
+bool ZDRRendererContextBindEffectSlot(ZDRRendererContext* context, ZDRResourceManager* manager,
+    ZDREffectSlot* slot, int32_t samplerLocation, int32_t unit, int32_t matrixLocation);
+// A ZDRTextureType: that of the sampler, if any, or else one for the image's type.
+int32_t ZDRRendererContextInferTextureTypeForImageTypeAndTextureSampler(
+    int32_t imageType, const ZDRTextureSampler* sampler);
 
 // Framebuffers nest over the one that was bound before the first.
 void ZDRRendererContextBindFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* framebuffer);

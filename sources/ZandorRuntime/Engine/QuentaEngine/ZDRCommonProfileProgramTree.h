@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Host/Base/HBLock.h"
+#include "Host/Base/HBTable.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+
+struct ZDREffectProfile;
+struct ZDRFXGLSLProgram;
+struct ZDRRendererElementProgramHashCode;
+
+extern HBClass kZDRCommonProfileProgramTreeContextClass;
+
+// The generated programs of one engine context, by hash code. Each lives as long as one of the
+// effect profiles that have asked for it. Any thread may ask.
+struct ZDRCommonProfileProgramTree : HBObject {
+    static constexpr HBClass& kClass = kZDRCommonProfileProgramTreeContextClass;
+
+    HBMutex mutex{"program tree"};
+    ZDRRendererContextProfile profile = kZDRProfileLegacy; // whose GLSL it makes
+};
+
+HBRef<ZDRCommonProfileProgramTree> ZDRCommonProfileProgramTreeCreate(
+    ZDRRendererContextProfile profile);
+// The tree owns the result, for as long as the effect profile lives.
+ZDRFXGLSLProgram* ZDRCommonProfileProgramTreeGetProgramWithHashCode(
+    ZDRCommonProfileProgramTree* tree, ZDRRendererElementProgramHashCode* hashCode,
+    const ZDREffectProfile* resource);
+void ZDRCommonProfileProgramReleaseProgramForResource(
+    ZDRCommonProfileProgramTree* tree, const ZDREffectProfile* resource);
+
+// Gives a program the fixed numbers that the engine has for the attributes and uniforms of common
+// profiles. An application's program that gets them can be drawn with like a generated one.
+void ZDRCommonProfileShaderAssignAttributesAndUniformsIndexes(ZDRFXGLSLProgram* program);
