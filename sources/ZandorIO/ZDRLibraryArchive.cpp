@@ -158,7 +158,8 @@ HBRef<HBObject> Reader::findKnownImage(const HBDictionary* list)
     auto path = list->get<HBString>("imageRelativePath"_hb);
     if (!folder || !path || path->hasPrefix("/"))
         return nullptr;
-    auto url = HBURLCreateByAppendingComponent(folder, path->text(), false);
+    auto url = HBURLCreateWithPathInFolder(path->text(), folder);
+    url = url ? url->copyAbsoluteURL() : nullptr;
     // What safe mode refuses may still be there from another load.
     if (url && HBIsTrue(context->get(kZDRIOSceneSourceUseSafeMode)))
         url = ZDRIOCopyResolvedImageURL(url, context);

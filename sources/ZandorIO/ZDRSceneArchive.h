@@ -7,6 +7,12 @@
 //   "zipped"                                    boolean; when true, the rest lies in "zippedData"
 //   "library", "scene"                          the objects, and the scene that refers to them
 //   "created", "contributors"
+//
+// Pictures with files are named, the others embedded; all of them when the option
+// kZDRIOSerializationKeepsReferencesToFiles (ZDRImageLoading.h) is false. Nodes without an ID come
+// back as "node/1". Not saved: override materials, levels of detail, fixed boxes, custom
+// projections, constraints, filters, shader modifiers, programs, and all animations but keyframed
+// ones in scene time.
 
 extern HBString* const kZDRIOSerializationFormatVersion;                  // "0.12"
 extern HBString* const kZDRIOSerializationFormatReaderMinRequiredVersion; // "0.11"

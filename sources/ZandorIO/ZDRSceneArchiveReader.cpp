@@ -255,7 +255,7 @@ static HBRef<ZDRScene> readArchive(HBData* data, ZDRSceneSource* source, ZDRLibr
 HBRef<ZDRScene> ZDRIOCreateSceneWithData(HBData* data, ZDRSceneSource* source, ZDRLibrary* library,
     HBDictionary* options, const ZDRSceneSourceStatusBlock& block)
 {
-    auto context = options ? HBDictionaryCreateMutableCopy(options) : HBMutableDictionaryCreate();
+    auto context = ZDRIOCreateImportContextFromOptions(options, nullptr);
     return readArchive(data, source, library, context, block);
 }
 

@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBFile.h"
 #include "Host/Base/HBLock.h"
+#include "Host/Base/HBSet.h"
 #include "ZandorIO/Core/ZDRIOImport.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorIO/ZDRSceneArchive.h"
@@ -199,6 +200,7 @@ HBRef<HBMutableDictionary> ZDRIOCreateImportContextFromOptions(
     auto given = context->get<HBArray>(kZDRIOSceneSourceAssetDirectoryURLs);
     auto folders = given ? HBArrayCreateMutableCopy(given) : HBMutableArrayCreate();
     context->set(kZDRIOSceneSourceAssetDirectoryURLs, folders);
+    context->set(kZDRIOSilentHosts, HBMutableSetCreate());
     if (auto folder = copyFolder(url)) {
         context->set(kZDRIOEnclosingDirectoryURL, folder);
         if (!folders->contains(folder))

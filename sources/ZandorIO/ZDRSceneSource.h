@@ -61,6 +61,7 @@ void ZDRSceneSourcePerformConsistencyCheck(
 // merged geometry, images that fit into the texture memory.
 HBRef<HBMutableDictionary> ZDRIOCreateOptionsForRealtimeViewer();
 
-// The options, with what readers need: the document's folder, also as the last asset folder.
+// The options, with what readers need for one load: the document's folder, also as the last asset
+// folder, and a place to remember silent hosts. The URL may be null.
 HBRef<HBMutableDictionary> ZDRIOCreateImportContextFromOptions(
     const HBDictionary* options, const HBURL* url);

@@ -43,6 +43,7 @@ HBString* const kZDRIOSceneSourceCreateNewLibrary = "kSceneSourceCreateNewLibrar
 HBString* const kZDRIOSceneSourceOptimizeVertexCache = "kSceneSourceOptimizeVertexCache"_hb;
 
 HBString* const kZDRIOEnclosingDirectoryURL = "kEnclosingDirectoryURL"_hb;
+HBString* const kZDRIOSilentHosts = "__silentHosts__"_hb;
 
 HBString* const kZDRIOSceneSourceAssetContributors = "contributors"_hb;
 HBString* const kZDRIOSceneSourceAssetAuthor = "author"_hb;

@@ -48,6 +48,7 @@ bool ZDRIOImportContextShouldInvertOpacity(const HBDictionary* context);
 
 // The context adds what readers remember while they load.
 extern HBString* const kZDRIOEnclosingDirectoryURL; // the document's folder
+extern HBString* const kZDRIOSilentHosts;           // set of those that have given no answer
 
 // Properties of a source that has been loaded.
 extern HBString* const kZDRIOSceneSourceAssetContributors; // dictionaries with the next two

@@ -235,6 +235,97 @@ TEST(ZDRArchivedList, HoldsPicturesOrTheWayToThem)
     EXPECT_EQ(log.take(), std::vector<std::string>{});
 }
 
+static std::vector<uint8_t> pixelsOf(ZDRImage* image)
+{
+    auto bitmap = ZDRImageCopyBitmap(image, true);
+    if (!bitmap)
+        return {};
+    const HGPixelLayout& layout = bitmap->layout;
+    return {bitmap->bytes(), bitmap->bytes() + layout.bytesPerRow * layout.height};
+}
+
+TEST(ZDRArchivedList, HoldsPicturesThatHaveNoFile)
+{
+    TemporaryFolder folder;
+    std::vector<uint8_t> pixels{10, 20, 30, 255, 40, 20, 0, 128};
+    auto picture = HGImageCreate({2, 1, 8}, pixels.data(), int64_t(pixels.size()));
+    auto scene = makeScene(makeQuad().get(), ZDRImageCreateWithHGImage(picture).get());
+    for (int generation = 0; generation < 2; generation++) {
+        ASSERT_TRUE(save(scene, folder / "scene.zdr"));
+        scene = loadFile(folder / "scene.zdr").scene;
+        ASSERT_TRUE(scene);
+        EXPECT_EQ(pixelsOf(pictureOf(scene)), pixels);
+    }
+}
+
+// Saves the scene of a picture in `maps/a.png` beside it.
+static void saveWithPicture(const TemporaryFolder& folder)
+{
+    ASSERT_TRUE(HBFileMakeFolders(folder / "maps"));
+    ASSERT_TRUE(HBFileWrite(folder / "maps/a.png", makePicture().get()));
+    auto path = HBStringCreate(folder / "maps/a.png");
+    ASSERT_TRUE(save(makeScene(makeQuad().get(), ZDRImageCreateWithPath(path).get()).get(),
+        folder / "scene.zdr"));
+}
+
+TEST(ZDRArchivedList, StillNamesPicturesWhenItIsLoadedFromBytes)
+{
+    TemporaryFolder folder;
+    saveWithPicture(folder);
+    LogLines log;
+    auto bytes = HBFileRead(folder / "scene.zdr");
+    auto loaded = load(ZDRSceneSourceCreateWithData(bytes));
+    ASSERT_TRUE(loaded.scene);
+    ASSERT_TRUE(save(loaded.scene, folder / "again.zdr"));
+    auto again = loadFile(folder / "again.zdr").scene;
+    ASSERT_TRUE(again);
+    EXPECT_EQ(ZDRImageGetSize(pictureOf(again)), (ZDRVector2{3, 2}));
+}
+
+TEST(ZDRArchivedList, StillNamesPicturesThatCannotBeEmbeddedNow)
+{
+    TemporaryFolder folder;
+    saveWithPicture(folder);
+    auto scene = loadFile(folder / "scene.zdr").scene;
+    ASSERT_TRUE(scene);
+    auto whole = HBDictionaryCreate({{kZDRIOSerializationKeepsReferencesToFiles, kHBFalse}});
+    std::filesystem::rename(folder / "maps", folder / "away");
+    ASSERT_TRUE(save(scene, folder / "whole.zdr", whole));
+    std::filesystem::rename(folder / "away", folder / "maps");
+    auto loaded = loadFile(folder / "whole.zdr").scene;
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(ZDRImageGetSize(pictureOf(loaded)), (ZDRVector2{3, 2}));
+}
+
+TEST(ZDRArchivedList, GetsPicturesAsTheirFilesAre)
+{
+    TemporaryFolder folder;
+    saveWithPicture(folder);
+    auto first = loadFile(folder / "scene.zdr").scene;
+    ASSERT_TRUE(first);
+    auto copy = ZDRImageCreateResizedCopy(pictureOf(first), 1, 2);
+    EXPECT_EQ(ZDRImageGetSize(pictureOf(first)), (ZDRVector2{3, 2}));
+    ZDRImageResize(pictureOf(first), 1, 1);
+    auto second = makeScene(makeQuad().get(), copy);
+    EXPECT_EQ(ZDRImageGetSize(pictureOf(first)), (ZDRVector2{1, 1}));
+    EXPECT_EQ(ZDRImageGetSize(pictureOf(second)), (ZDRVector2{1, 2}));
+    ASSERT_TRUE(save(first, folder / "first.zdr") && save(second, folder / "second.zdr"));
+    for (const char* name : {"scene.zdr", "first.zdr", "second.zdr"}) {
+        auto loaded = loadFile(folder / name).scene;
+        ASSERT_TRUE(loaded) << name;
+        EXPECT_EQ(ZDRImageGetSize(pictureOf(loaded)), (ZDRVector2{3, 2})) << name;
+    }
+    // Also when somebody has written into them while they are shown.
+    auto shown = loadFile(folder / "scene.zdr").scene;
+    auto bitmap = HGBitmapCreate(4, 4);
+    auto other = HGBitmapCopyEncoded(bitmap, HGFileFormat::PNG);
+    folder.write(
+        "maps/a.png", {reinterpret_cast<const char*>(other->bytes()), size_t(other->length())});
+    auto loaded = loadFile(folder / "scene.zdr").scene;
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(ZDRImageGetSize(pictureOf(loaded)), (ZDRVector2{4, 4}));
+}
+
 // Both scenes get the same picture from the cache.
 TEST(ZDRArchivedList, MayShareAPictureWithAnotherThread)
 {

@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
 #include "ZandorRuntime/Core/ZDRGenericSource.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
 
 #include <csignal>
 #include <sys/resource.h>
@@ -43,6 +44,56 @@ TEST(ZDRSceneArchive, BringsASceneBackFromFilesAndData)
         auto data = HBFileRead(folder / name);
         expectScene(load(ZDRSceneSourceCreateWithData(data)).scene.get());
     }
+}
+
+static HBRef<HBString> describeFile(const std::string& path)
+{
+    return HBCopyDescription(HBPropertyListCreateWithData(HBFileRead(path).get()).get());
+}
+
+// Most files have none of them, and read as they always did.
+TEST(ZDRSceneArchive, HoldsSettingsOnlyWhereTheyAreMade)
+{
+    static constexpr const char* kKeys[] = {
+        "playbackSpeed", "background", "gobo", "diffuseIntensity", "diffuseImageTransform"};
+    TemporaryFolder folder;
+    auto scene = makeFullScene();
+    auto materialIn = [](ZDRScene* scene) {
+        return ZDRGeometryGetMaterialAtIndex(ZDRNodeGetGeometry(findNode(scene, "c")), 0);
+    };
+    auto lightIn = [](ZDRScene* scene) { return ZDRNodeGetLight(findNode(scene, "light")); };
+    ZDRSceneGetBackgroundMap(scene, true);
+    ZDRLightGetGobo(lightIn(scene), true);
+    ZDREffectSlotSetImageTransform(diffuseOf(materialIn(scene)), ZDRTransformsCreate().get());
+    ASSERT_TRUE(save(scene, folder / "scene.zdr"));
+    auto text = describeFile(folder / "scene.zdr");
+    for (const char* key : kKeys)
+        EXPECT_FALSE(text->contains(key)) << key;
+
+    ZDRSceneSetPlaybackSpeed(scene, 0.5);
+    ZDRColor4 blue{0, 0, 1, 1};
+    ZDREffectSlotSetColor(ZDRSceneGetBackgroundMap(scene, true), &blue);
+    auto picture = HGImageCreate({3, 2, 12}, std::vector<uint8_t>(24).data(), 24);
+    auto image = ZDRImageCreateWithHGImage(picture);
+    ZDREffectSlotSetImage(ZDRLightGetGobo(lightIn(scene), true), image);
+    ZDREffectSlotSetIntensity(diffuseOf(materialIn(scene)), 0.25f);
+    ZDRTransformsSetScale(diffuseOf(materialIn(scene))->imageTransform, {4, 2, 1});
+    ASSERT_TRUE(save(scene, folder / "scene.zdr"));
+    text = describeFile(folder / "scene.zdr");
+    for (const char* key : kKeys)
+        EXPECT_TRUE(text->contains(key)) << key;
+
+    auto loaded = loadFile(folder / "scene.zdr").scene;
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(ZDRSceneGetPlaybackSpeed(loaded), 0.5);
+    ASSERT_TRUE(loaded->background && lightIn(loaded)->gobo);
+    EXPECT_EQ(loaded->background->color, blue);
+    ASSERT_TRUE(lightIn(loaded)->gobo->image);
+    EXPECT_EQ(ZDRImageGetSize(lightIn(loaded)->gobo->image), (ZDRVector2{3, 2}));
+    ZDREffectSlot* diffuse = diffuseOf(materialIn(loaded));
+    EXPECT_EQ(diffuse->intensity, 0.25f);
+    ASSERT_TRUE(diffuse->imageTransform);
+    EXPECT_EQ(ZDRTransformsGetScale(diffuse->imageTransform), (ZDRVector3{4, 2, 1}));
 }
 
 TEST(ZDRSceneArchive, ReportsItsProgressAndCanBeStopped)

@@ -1,5 +1,7 @@
 #include "Host/Base/HBFile.h"
 
+#include "Host/Base/HBTable.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
@@ -168,10 +170,16 @@ std::optional<std::string> HBFileGetParentFolder(std::string_view path)
     return whole.has_relative_path() ? std::optional(whole.parent_path().string()) : std::nullopt;
 }
 
-double HBFileGetNumber(std::string_view path)
+double HBFileGetStamp(std::string_view path)
 {
     auto status = examine(path);
-    return status ? double(status->st_ino) : 0;
+    if (!status)
+        return 0;
+    uint64_t hash = 0;
+    for (int64_t feature : {int64_t(status->st_ino), int64_t(status->st_size),
+             int64_t(status->st_mtim.tv_sec), int64_t(status->st_mtim.tv_nsec)})
+        hash = HBByValue::mix(hash ^ uint64_t(feature));
+    return double((hash >> 11) + 1); // as many bits as it can hold
 }
 
 bool HBFileMakeFolders(std::string_view path, HBRef<HBError>* error)

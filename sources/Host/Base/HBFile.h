@@ -40,7 +40,8 @@ bool HBFileIsReadable(std::string_view path); // by this process
 std::optional<int64_t> HBFileGetSize(std::string_view path);
 std::optional<std::string> HBFileGetRealPath(std::string_view path);
 std::optional<std::string> HBFileGetParentFolder(std::string_view path); // none for a missing file
-double HBFileGetNumber(std::string_view path); // after resolving links; 0 when it can't be had
+// Another number for every file and after every change; 0 when the file can't be examined.
+double HBFileGetStamp(std::string_view path);
 bool HBFileMakeFolders(std::string_view path, HBRef<HBError>* error = nullptr);
 
 // Files store no type here: null without an error, and POSIX error 2 for a missing file.

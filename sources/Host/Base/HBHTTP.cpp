@@ -3,7 +3,7 @@
 #include <curl/curl.h>
 #include <mutex>
 
-static constexpr long kTimeLimit = 30; // seconds
+static constexpr long kTimeLimit = 30, kSilenceLimit = 5; // seconds
 
 static size_t receive(char* bytes, size_t size, size_t count, void* body)
 {
@@ -25,6 +25,9 @@ static int32_t request(const HBURL* url, HBMutableData* body)
     curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, 1L);
     curl_easy_setopt(curl, CURLOPT_MAXREDIRS, 10L);
     curl_easy_setopt(curl, CURLOPT_TIMEOUT, kTimeLimit);
+    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, kSilenceLimit);
+    curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, kSilenceLimit);
+    curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, 1L); // bytes a second
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
     if (body) {
         curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, receive);

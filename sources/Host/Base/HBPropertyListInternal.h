@@ -18,7 +18,7 @@
 enum : uint8_t {
     kHBPropertyListFalse = 0x08,
     kHBPropertyListTrue = 0x09,
-    kHBPropertyListInteger = 0x10, // of 2^n bytes: 8 with a sign, fewer without
+    kHBPropertyListInteger = 0x10, // of 2^n bytes: 8 and 16 with a sign, fewer without
     kHBPropertyListFloat = 0x22,
     kHBPropertyListDouble = 0x23,
     kHBPropertyListDate = 0x33, // a double

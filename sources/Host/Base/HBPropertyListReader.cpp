@@ -4,11 +4,14 @@
 #include "Host/Base/HBNumber.h"
 #include "Host/Base/HBPropertyListInternal.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
 static constexpr uint64_t kTrailerSize = 32;
-static constexpr uint64_t kDataOnTrust = 256 << 20, kDataFactor = 64;
+
+// What a list may unfold to, whatever its size. Other programs share all that is equal.
+static constexpr uint64_t kValuesOnTrust = 1'000'000, kDataOnTrust = 256 << 20, kDataFactor = 64;
 
 namespace {
 
@@ -113,20 +116,30 @@ const Reader::Made* Reader::read(uint64_t number, uint32_t depth)
     return made.object ? &made : nullptr;
 }
 
+// Of 128 bits. Other programs write those from 2^63 on in this way.
+static HBRef<HBObject> createInteger(int64_t high, uint64_t low)
+{
+    if (high == int64_t(low) >> 63)
+        return HBNumberCreate(int64_t(low));
+    return HBNumberCreate(double(high) * 0x1p64 + double(low));
+}
+
 HBRef<HBObject> Reader::readNumber(uint8_t marker, uint64_t at)
 {
     uint64_t length = uint64_t(1) << (marker & 7);
     if (marker == kHBPropertyListFalse || marker == kHBPropertyListTrue)
         return HBBooleanFor(marker == kHBPropertyListTrue);
-    if (length > 8 || length > end - at)
+    if (length > end - at)
         return fail("a number is longer than its data");
-    uint64_t bits = number(at, length);
+    uint64_t bits = number(at, std::min<uint64_t>(length, 8));
     switch (marker) {
     case kHBPropertyListInteger:
     case kHBPropertyListInteger + 1:
     case kHBPropertyListInteger + 2:
     case kHBPropertyListInteger + 3:
         return HBNumberCreateWithInteger(kHBNumberTypeLong, int64_t(bits));
+    case kHBPropertyListInteger + 4:
+        return createInteger(int64_t(bits), number(at + 8, 8));
     case kHBPropertyListFloat:
         return HBNumberCreateWithDouble(kHBNumberTypeFloat, std::bit_cast<float>(uint32_t(bits)));
     case kHBPropertyListDouble:
@@ -237,8 +250,9 @@ HBObject* Reader::readElement(Made& made, uint64_t at, uint32_t depth)
     if (!element)
         return nullptr;
     // A few shared arrays can stand for more values than any program could walk.
-    if (uint64_t(made.values) + element->values > std::min<uint64_t>(size, UINT32_MAX))
-        return fail("it unfolds to more values than it has bytes");
+    if (uint64_t(made.values) + element->values
+        > std::clamp<uint64_t>(size, kValuesOnTrust, UINT32_MAX))
+        return fail("it unfolds to far more values than it has bytes");
     made.values += element->values;
     // Whoever reads data copies it at each of its places. Programs do share what is equal.
     made.data += element->data;

@@ -34,8 +34,10 @@ static HBRef<HBObject> readInteger(std::string_view text)
     text.remove_prefix(text.starts_with('+'));
     int64_t value;
     auto [end, failure] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (failure != std::errc() || end != text.data() + text.size())
+    if (end != text.data() + text.size() || failure == std::errc::invalid_argument)
         return nullptr;
+    if (failure == std::errc::result_out_of_range)
+        return HBNumberCreate(HBParseDouble(text));
     return HBNumberCreate(value);
 }
 

@@ -240,6 +240,19 @@ HBRef<HBURL> HBURLCreateWithFileSystemPath(std::string_view path, bool isFolder)
     return HBURLCreate(escaped, createWorkingFolder().get());
 }
 
+HBRef<HBURL> HBURLCreateWithPathInFolder(std::string_view path, const HBURL* folder)
+{
+    if (path.starts_with('/'))
+        return HBURLCreateWithFileSystemPath(path, false);
+    std::string escaped;
+    appendPlain(escaped, path);
+    // Only what ends in "/" is kept whole when a reference is resolved against it.
+    HBRef<HBURL> base = const_cast<HBURL*>(folder);
+    if (folder && !folder->isFolder())
+        base = HBURLCreateByAppendingComponent(folder, ".", true);
+    return HBURLCreate(escaped, base);
+}
+
 static HBRef<HBString> createPart(Part part)
 {
     return part ? HBStringCreate(*part) : nullptr;

@@ -122,14 +122,25 @@ static bool isPermitted(const HBURL* url, const ZDRIOSearch& search)
         && !liesInOneOf(path, search.denied);
 }
 
-static bool isAvailable(const HBURL* url, bool otherSchemesAre)
+static int32_t askForStatus(const HBURL* url, HBMutableSet* silentHosts)
+{
+    auto host = url->copyAbsoluteURL()->copyNetLocation();
+    if (silentHosts && silentHosts->contains(host))
+        return 0;
+    int32_t status = HBHTTPGetStatus(url);
+    if (silentHosts && !status)
+        silentHosts->add(host);
+    return status;
+}
+
+static bool isAvailable(const HBURL* url, const ZDRIOSearch& search, bool otherSchemesAre)
 {
     auto scheme = url->copyScheme();
     if (!scheme)
         return false;
     if (scheme->equals("file"))
         return HBFileIsReadable(resolvedPath(url));
-    return scheme->equals("http") ? HBHTTPGetStatus(url) == 200 : otherSchemesAre;
+    return scheme->equals("http") ? askForStatus(url, search.silentHosts) == 200 : otherSchemesAre;
 }
 
 static HBRef<HBURL> copyAvailableForm(HBURL* url, const ZDRIOSearch& search)
@@ -139,10 +150,10 @@ static HBRef<HBURL> copyAvailableForm(HBURL* url, const ZDRIOSearch& search)
         auto extension = search.preferredExtensions->at<HBString>(i);
         auto bare = extension ? HBURLCreateByDeletingExtension(url) : nullptr;
         auto preferred = bare ? HBURLCreateByAppendingExtension(bare, extension->text()) : nullptr;
-        if (preferred && isAvailable(preferred, false))
+        if (preferred && isAvailable(preferred, search, false))
             return preferred;
     }
-    return isAvailable(url, true) ? url : nullptr;
+    return isAvailable(url, search, true) ? url : nullptr;
 }
 
 // The components behind the last "." or "..": what a document keeps beside itself lies in the asset
@@ -160,31 +171,44 @@ static HBRef<HBURL> appendReference(const HBURL* folder, const HBURL* reference)
     return url;
 }
 
-static HBRef<HBURL> placeInFolder(const HBURL* folder, const HBURL* reference)
+static HBRef<HBURL> appendName(const HBURL* folder, const HBURL* reference)
 {
-    auto path = reference->copyPath();
-    if (!path || !path->hasPrefix("/"))
-        return appendReference(folder, reference);
     auto name = reference->copyLastPathComponent();
     return name ? HBURLCreateByAppendingComponent(folder, name->text(), false) : nullptr;
+}
+
+static HBRef<HBArray> copyPlacesInFolders(const HBURL* reference, const ZDRIOSearch& search)
+{
+    auto places = HBMutableArrayCreate();
+    auto addPlaces = [&](auto placeIn) {
+        for (int64_t i = 0; search.folders && i < search.folders->count(); i++) {
+            auto folder = search.folders->at<HBURL>(i);
+            if (!folder || (search.isOffline && !folder->isFileURL()))
+                continue;
+            auto place = placeIn(folder, reference);
+            if (place && !places->contains(place))
+                places->append(place);
+        }
+    };
+    if (!reference->copyPath()->hasPrefix("/"))
+        addPlaces(appendReference);
+    addPlaces(appendName);
+    return places;
 }
 
 HBRef<HBURL> ZDRIOCopyURLForInitialURL(HBURL* url, const ZDRIOSearch& search)
 {
     auto findAt = [&](HBURL* place) -> HBRef<HBURL> {
         auto found = copyAvailableForm(place, search);
-        return found && isPermitted(found, search) ? found : nullptr;
+        return found && isPermitted(found, search) ? found->copyAbsoluteURL() : nullptr;
     };
     if (!search.skipsInitial) {
         if (auto found = findAt(url))
             return found;
     }
-    for (int64_t i = 0; search.folders && i < search.folders->count(); i++) {
-        auto folder = search.folders->at<HBURL>(i);
-        if (!folder || (search.isOffline && !folder->isFileURL()))
-            continue;
-        auto place = placeInFolder(folder, url);
-        if (auto found = place ? findAt(place) : nullptr)
+    auto places = copyPlacesInFolders(url, search);
+    for (int64_t i = 0; i < places->count(); i++) {
+        if (auto found = findAt(places->at<HBURL>(i)))
             return found;
     }
     return nullptr;
@@ -200,6 +224,7 @@ HBRef<HBURL> ZDRIOCopyResolvedImageURL(HBURL* url, const HBDictionary* options)
         search.preferredExtensions = options->get<HBArray>(kZDRIOPreferredExtensions);
         search.skipsInitial = HBIsTrue(options->get(kZDRIOSceneSourceOverrideAssetURLs));
         search.isOffline = HBIsTrue(options->get(kZDRIOSceneSourceUseSafeMode));
+        search.silentHosts = options->get<HBMutableSet>(kZDRIOSilentHosts);
     }
     if (search.isOffline) {
         auto scheme = url->copyScheme();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Host/Base/HBArray.h"
+#include "Host/Base/HBSet.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
 
 #include <string>
@@ -30,14 +31,17 @@ using ZDRIOFolders = std::vector<std::string>;
 ZDRIOFolders ZDRIOSetUpSafeModeLimitations();
 
 struct ZDRIOSearch {
-    const HBArray* folders = nullptr;             // URLs, searched after the place itself
+    // URLs, searched after the place itself: all for the way that a relative reference names, then
+    // all for the bare name.
+    const HBArray* folders = nullptr;
     const HBArray* preferredExtensions = nullptr; // texts, tried before the one that is given
     ZDRIOFolders allowed, denied;                 // nothing is allowed: everything is
     bool skipsInitial = false;                    // only the folders are searched
     bool isOffline = false;                       // folders on the network are left out
+    HBMutableSet* silentHosts = nullptr;          // not asked again; who gives no answer joins them
 };
 
-// Where the file that a URL means really is, or null.
+// Where the file that a URL means really is, as an absolute URL, or null.
 HBRef<HBURL> ZDRIOCopyURLForInitialURL(HBURL* url, const ZDRIOSearch& search);
 
 // The image that a document refers to. Null, after a warning, when it isn't found.

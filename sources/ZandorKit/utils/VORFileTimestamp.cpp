@@ -4,8 +4,8 @@
 double VORGetFileTimestampAtURL(const HBObject* file)
 {
     if (auto path = HBCast<HBString>(file))
-        return HBFileGetNumber(path->text());
+        return HBFileGetStamp(path->text());
     auto url = HBCast<HBURL>(file);
     auto path = url ? url->copyFileSystemPath() : nullptr;
-    return path ? HBFileGetNumber(path->text()) : 0;
+    return path ? HBFileGetStamp(path->text()) : 0;
 }

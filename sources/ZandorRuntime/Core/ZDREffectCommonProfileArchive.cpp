@@ -1,11 +1,8 @@
 // Common profiles in scene archives. Images are entries of their own there, named by their IDs.
 
 #include "ZandorRuntime/Core/ZDREffectCommonProfileInternal.h"
-#include "ZandorRuntime/Core/ZDRImage.h"
-#include "ZandorRuntime/Core/ZDRLibrary.h"
+#include "ZandorRuntime/Core/ZDREffectSlotInternal.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
-#include "ZandorRuntime/Core/ZDRTextureSampler.h"
-#include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Utils/ZDRPropertyList.h"
 
@@ -31,23 +28,23 @@ HBString* const kZDREffectPropertyUVSetKeys[] = {
     "shininessUVSet"_hb,
 };
 
-namespace {
-
-struct SlotKeys {
-    HBString *color, *image, *sampler;
-};
-
-} // namespace
-
-static const SlotKeys kSlotKeys[kZDREffectSlotCount] = {
-    {"emissionColor"_hb, "emissionImageID"_hb, "emissionTextureSampler"_hb},
-    {"ambientColor"_hb, "ambientImageID"_hb, "ambientTextureSampler"_hb},
-    {"diffuseColor"_hb, "diffuseImageID"_hb, "diffuseTextureSampler"_hb},
-    {"specularColor"_hb, "specularImageID"_hb, "specularTextureSampler"_hb},
-    {"reflectiveColor"_hb, "reflectiveImageID"_hb, "reflectiveTextureSampler"_hb},
-    {"transparentColor"_hb, "transparentImageID"_hb, "transparentTextureSampler"_hb},
-    {"filterColor"_hb, "filterImageID"_hb, "filterTextureSampler"_hb},
-    {"normalColor"_hb, "normalImageID"_hb, "normalTextureSampler"_hb},
+static constexpr ZDREffectSlotKeys kSlotKeys[kZDREffectSlotCount] = {
+    {"emissionColor"_hb, "emissionImageID"_hb, "emissionUVSet"_hb, "emissionTextureSampler"_hb,
+        "emissionIntensity"_hb, "emissionImageTransform"_hb},
+    {"ambientColor"_hb, "ambientImageID"_hb, "ambientUVSet"_hb, "ambientTextureSampler"_hb,
+        "ambientIntensity"_hb, "ambientImageTransform"_hb},
+    {"diffuseColor"_hb, "diffuseImageID"_hb, "diffuseUVSet"_hb, "diffuseTextureSampler"_hb,
+        "diffuseIntensity"_hb, "diffuseImageTransform"_hb},
+    {"specularColor"_hb, "specularImageID"_hb, "specularUVSet"_hb, "specularTextureSampler"_hb,
+        "specularIntensity"_hb, "specularImageTransform"_hb},
+    {"reflectiveColor"_hb, "reflectiveImageID"_hb, "reflectiveUVSet"_hb,
+        "reflectiveTextureSampler"_hb, "reflectiveIntensity"_hb, "reflectiveImageTransform"_hb},
+    {"transparentColor"_hb, "transparentImageID"_hb, "transparentUVSet"_hb,
+        "transparentTextureSampler"_hb, "transparentIntensity"_hb, "transparentImageTransform"_hb},
+    {"filterColor"_hb, "filterImageID"_hb, "filterUVSet"_hb, "filterTextureSampler"_hb,
+        "filterIntensity"_hb, "filterImageTransform"_hb},
+    {"normalColor"_hb, "normalImageID"_hb, "normalUVSet"_hb, "normalTextureSampler"_hb,
+        "normalIntensity"_hb, "normalImageTransform"_hb},
 };
 
 static HBString* const kFloatKeys[] = {"shininess"_hb, "reflectivity"_hb, "transparency"_hb,
@@ -70,22 +67,6 @@ static void writeSwitches(const ZDREffectCommonProfile* profile, HBMutableDictio
         list->set(kPerPixelKey, HBBooleanFor(profile->perPixelLit));
 }
 
-static void writeSlot(const ZDREffectSlot* slot, HBMutableDictionary* list, ZDRLibrary* library,
-    HBDictionary* options, HBRef<HBError>* error)
-{
-    const SlotKeys& keys = kSlotKeys[slot->property];
-    list->set(keys.color, ZDRColor4CopyPropertyList(&slot->color));
-    if (int64_t entryID = slot->image ? ZDRLibraryGetEntryID(library, slot->image) : 0)
-        list->set(keys.image, HBNumberCreate(int32_t(entryID)));
-    if (slot->uvSet != -1) {
-        list->set(
-            kZDREffectPropertyUVSetKeys[slot->property], HBNumberCreate(int64_t(slot->uvSet)));
-    }
-    if (slot->textureSampler) {
-        list->set(keys.sampler, ZDRCopyPropertyList(slot->textureSampler, library, options, error));
-    }
-}
-
 HBRef<HBObject> ZDREffectCommonProfileCopyPropertyList(
     HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error)
 {
@@ -98,7 +79,7 @@ HBRef<HBObject> ZDREffectCommonProfileCopyPropertyList(
     list->set(kLightingModelKey, HBStringCreate(lightingModel));
     for (const ZDREffectSlot* slot : profile->slots) {
         if (slot)
-            writeSlot(slot, list, library, options, error);
+            ZDREffectSlotWrite(slot, kSlotKeys[slot->property], list, library, options, error);
     }
     for (int32_t i = 0; i < int32_t(std::size(kFloatKeys)); i++) {
         ZDRSerializeFloatAsNumber(list, kFloatKeys[i],
@@ -111,12 +92,8 @@ HBRef<HBObject> ZDREffectCommonProfileCopyPropertyList(
 void ZDREffectCommonProfileFillLibraryForSerialization(
     HBObject* object, ZDRLibrary* library, HBDictionary* options)
 {
-    for (const ZDREffectSlot* slot : static_cast<ZDREffectCommonProfile*>(object)->slots) {
-        if (!slot || !slot->image)
-            continue;
-        ZDRLibraryAddEntry(library, slot->image);
-        ZDRFillLibraryForSerialization(slot->image, library, options);
-    }
+    for (const ZDREffectSlot* slot : static_cast<ZDREffectCommonProfile*>(object)->slots)
+        ZDREffectSlotFillLibrary(slot, library, options);
 }
 
 // Reading. What can't be read makes the result false and leaves its property as it was; all else is
@@ -138,53 +115,10 @@ static bool readLightingModel(ZDREffectCommonProfile* profile, const HBDictionar
     return true;
 }
 
-static bool readColor(ZDREffectCommonProfile* profile, int32_t property, const HBDictionary* list,
-    HBDictionary* options, HBRef<HBError>* error)
-{
-    HBObject* archived = list->get(kSlotKeys[property].color);
-    if (!archived)
-        return true;
-    ZDRColor4 color = *ZDREffectCommonProfileGetColor(profile, property);
-    if (!ZDRColor4InitWithPropertyList(&color, archived, options, error)) {
-        ZDRLogErr("Could not deserialize the color %@", archived);
-        return false;
-    }
-    ZDREffectCommonProfileSetColor(profile, property, &color);
-    return true;
-}
-
 static bool failToRead(HBString* key)
 {
     ZDRLogErr("Common profile deserialization: could not read the property %@", key);
     return false;
-}
-
-static bool readUVSet(ZDREffectCommonProfile* profile, int32_t property, const HBDictionary* list)
-{
-    HBString* key = kZDREffectPropertyUVSetKeys[property];
-    HBObject* archived = list->get(key);
-    if (!archived)
-        return true;
-    int64_t uvSet;
-    if (!HBNumberGet(archived, &uvSet))
-        return failToRead(key);
-    ZDREffectCommonProfileSetUVSet(profile, property, uvSet);
-    return true;
-}
-
-static bool readSampler(ZDREffectCommonProfile* profile, int32_t property, const HBDictionary* list,
-    HBRef<HBError>* error)
-{
-    HBObject* archived = list->get(kSlotKeys[property].sampler);
-    if (!archived)
-        return true;
-    auto sampler = ZDRTextureSamplerCreate();
-    if (!ZDRInitWithPropertyList(sampler, archived, nullptr, error)) {
-        ZDRLogErr("Could not deserialize the texture sampler %@", archived);
-        return false;
-    }
-    ZDREffectCommonProfileSetTextureSampler(profile, property, sampler);
-    return true;
 }
 
 // An absent number is false, too.
@@ -245,46 +179,20 @@ bool ZDREffectCommonProfileInitWithPropertyList(
 
     bool done = readLightingModel(profile, list);
     for (int32_t property = 0; property < kZDREffectSlotCount; property++) {
+        ZDREffectSlotKeys keys = kSlotKeys[property];
         // Until version 0.12 the reflective colour was written, but meant nothing.
-        if (property != kZDREffectPropertyReflective || version >= 0.12)
-            done &= readColor(profile, property, list, options, error);
-        done &= readUVSet(profile, property, list);
-        done &= readSampler(profile, property, list, error);
+        if (property == kZDREffectPropertyReflective && version < 0.12)
+            keys.color = nullptr;
+        auto slot = ZDREffectCommonProfileGetEffectSlot(profile, property, true);
+        done &= ZDREffectSlotRead(slot, keys, list, options, error);
     }
     done &= readFloats(profile, list);
     readSwitches(profile, list);
     return done;
 }
 
-// Once all images of the archive exist
-
-static bool bindImage(ZDREffectCommonProfile* profile, int32_t property, ZDRLibrary* library,
-    const HBDictionary* list, HBRef<HBError>* error)
-{
-    HBString* key = kSlotKeys[property].image;
-    HBObject* archived = list->get(key);
-    if (!archived)
-        return true;
-    int32_t archivedID;
-    if (!HBNumberGet(archived, &archivedID)) {
-        ZDRLogErr("Cannot find the image ID for the key %@ in the dictionary %@", key, list);
-        ZDRFailAsMalformed(error);
-        return true;
-    }
-    if (!archivedID)
-        return true;
-    uint32_t typeID = ZDRTypeRegister(kZDRImageContextClass);
-    int64_t entryID = ZDRLibraryGetRemappedID(library, archivedID, typeID);
-    auto image = HBCast<ZDRImage>(ZDRLibraryGetEntry(library, typeID, entryID));
-    if (!image) {
-        ZDRLogErr("Cannot find the specified image");
-        return ZDRFailAsMalformed(error);
-    }
-    ZDREffectCommonProfileSetImage(profile, property, image);
-    return true;
-}
-
-// Ends at the first image that is not there, so the order decides which ones the others are.
+// Once all images of the archive exist. Ends at the first one that is not there, so the order
+// decides which ones the others are.
 bool ZDREffectCommonProfileFinalizeDeserialization(
     HBObject* object, ZDRLibrary* library, HBObject* value, HBRef<HBError>* error)
 {
@@ -295,6 +203,7 @@ bool ZDREffectCommonProfileFinalizeDeserialization(
     auto profile = static_cast<ZDREffectCommonProfile*>(object);
     auto list = HBCast<HBDictionary>(value);
     return !list || std::ranges::all_of(kOrder, [&](ZDREffectProperty property) {
-        return bindImage(profile, property, library, list, error);
+        return ZDREffectSlotBindImage(ZDREffectCommonProfileGetEffectSlot(profile, property, true),
+            kSlotKeys[property].image, list, library, error);
     });
 }

@@ -164,6 +164,12 @@ HBURL* ZDRImageGetURL(const ZDRImage* image)
     return image->sourceKind == kZDRImageSourceURL ? HBCast<HBURL>(image->source) : nullptr;
 }
 
+HBURL* ZDRImageGetReference(const ZDRImage* image)
+{
+    HBURL* url = ZDRImageGetURL(image);
+    return url ? url : image->reference.get();
+}
+
 HBData* ZDRImageGetData(const ZDRImage* image)
 {
     return image->sourceKind == kZDRImageSourceData ? HBCast<HBData>(image->source) : nullptr;
@@ -336,10 +342,23 @@ void ZDRImageResize(ZDRImage* image, double width, double height)
     auto bitmap = draw(image, picture, int64_t(width), int64_t(height));
     if (!bitmap)
         return;
+    ZDRResourceCacheRemoveResource(ZDRResourceCacheGetSharedInstance(), image);
     BitmapLock lock(bitmapMutex);
     image->bitmap = bitmap;
+    image->reference = ZDRImageGetReference(image);
     ZDRImageSetSource(image, kZDRImageSourceNone, nullptr);
     setSize(image, width, height);
+}
+
+HBRef<ZDRImage> ZDRImageCreateResizedCopy(ZDRImage* image, double width, double height)
+{
+    auto picture = ZDRImageCopyHGImage(image);
+    if (!picture)
+        return nullptr;
+    auto copy = ZDRImageCreateWithHGImageAndSize(picture, width, height);
+    copy->reference = ZDRImageGetReference(image);
+    ZDRImageSetNeedsUnpremultiply(copy, ZDRImageNeedsUnpremultiply(image));
+    return copy;
 }
 
 // Size, alpha and validity

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Host/Base/HBURL.h"
 #include "Host/Graphics/HGBitmap.h"
 #include "ZandorRuntime/Core/ZDRDDSInfo.h"
 #include "ZandorRuntime/Core/ZDREntity.h"
@@ -7,7 +8,6 @@
 #include "ZandorRuntime/Math/ZDRVector2.h"
 
 struct HBData;
-struct HBURL;
 
 extern HBClass kZDRImageContextClass;
 
@@ -36,7 +36,8 @@ enum ZDRImageFlag : uint8_t {
     kZDRImageValidityKnown = 0x20,
 };
 
-// A picture for textures, cheap to make: size, alpha and pixels are read when someone asks.
+// A picture for textures, cheap to make: size, alpha and pixels are read when someone asks. All
+// open scenes that show a file share its image, with whatever is done to it.
 struct ZDRImage : ZDREntity {
     static constexpr HBClass& kClass = kZDRImageContextClass;
 
@@ -48,6 +49,8 @@ struct ZDRImage : ZDREntity {
     ZDRImageType type = kZDRImageType2D;
     std::unique_ptr<ZDRPVRTCInfo> pvrtcInfo;
     std::unique_ptr<ZDRDDSInfo> ddsInfo;
+    // What archives name when the source is no file: it was missing, or the picture was resized.
+    HBRef<HBURL> reference;
 };
 
 // Attributes. Archives store these texts.
@@ -94,7 +97,11 @@ void ZDRImageCacheBitmap(ZDRImage* image);
 HBRef<HGBitmap> ZDRImageCopyBitmap(ZDRImage* image, bool decodeIfMissing);
 void ZDRImageReleaseBitmapCache(ZDRImage* image);
 void* ZDRBitmapGetData(HGBitmap* bitmap);
+// In all open scenes that show the image. Scenes loaded later get the file as it is, and so does
+// whoever opens an archive of this one.
 void ZDRImageResize(ZDRImage* image, double width, double height);
+// To make one scene smaller: its slots get the copy. Null when there is no picture.
+HBRef<ZDRImage> ZDRImageCreateResizedCopy(ZDRImage* image, double width, double height);
 
 // Compressed textures, uploaded as they stand. Null for other pictures.
 bool ZDRImageIsPVRTC(ZDRImage* image);

@@ -18,10 +18,6 @@ static HBString* const kPathKey = "imageRelativePath"_hb;
 static HBString* const kDistantURLKey = "distantImageURL"_hb;
 static HBString* const kDataKey = "imageData"_hb;
 
-// An attribute of images that were not found: the URL, which archives name again. The file may only
-// be away for now.
-static HBString* const kMissingURLKey = "missingURL"_hb;
-
 static HBString* const kFaceKeys[] = {"subImage-1"_hb, "subImage-2"_hb, "subImage-3"_hb,
     "subImage-4"_hb, "subImage-5"_hb, "subImage-6"_hb};
 
@@ -53,24 +49,26 @@ static HBRef<HBString> copyPath(const HBURL* file, const HBDictionary* options)
     return path;
 }
 
-static void writeReference(ZDRImage* image, HBMutableDictionary* list, const HBDictionary* options)
+// False when there is no file to name.
+static bool writeReference(ZDRImage* image, HBMutableDictionary* list, const HBDictionary* options)
 {
     if (HBObject* delegate = options ? options->get(kZDRIOSerializationExportDelegate) : nullptr) {
         auto path = ZDRExportImageAndGetRelativePath(image, findDestination(options), delegate);
         if (path) {
             list->set(kPathKey, path);
-            return;
+            return true;
         }
     }
-    HBURL* url = ZDRImageGetURL(image);
-    if (!url && image->sourceKind == kZDRImageSourceURL)
-        url = HBCast<HBURL>(ZDREntityGetAttribute(image, kMissingURLKey));
+    HBURL* url = ZDRImageGetReference(image);
     if (!url)
-        return;
+        return false;
     if (url->isFileURL())
         list->set(kPathKey, copyPath(url, options));
-    else
+    else if (url->copyScheme())
         list->set(kDistantURLKey, url->copyAbsoluteURL()->text());
+    else // from a document whose place nobody knew
+        list->set(kPathKey, HBStringCreate(HBURLDecode(url->text()->text())));
+    return true;
 }
 
 static HBRef<HBData> copyBytes(ZDRImage* image)
@@ -91,11 +89,14 @@ HBRef<HBObject> ZDRImageCopyPropertyList(
     auto list = ZDREntityCopyPropertyList(image, library, options);
     // The texture that such an image stands for does not travel with it.
     list->get<HBMutableDictionary>("attributes"_hb)->remove(kZDRImageIsAttachment);
-    if (ZDRDictionaryBooleanValueForKey(options, kZDRIOSerializationKeepsReferencesToFiles, true))
-        writeReference(image, list, options);
-    else if (auto bytes = copyBytes(image))
+    bool embeds =
+        !ZDRDictionaryBooleanValueForKey(options, kZDRIOSerializationKeepsReferencesToFiles, true);
+    if (!embeds && writeReference(image, list, options))
+        return list;
+    // A file that can't be read may only be away for now.
+    if (auto bytes = copyBytes(image))
         list->set(kDataKey, bytes);
-    else
+    else if (!embeds || !writeReference(image, list, options))
         ZDRLogWarn("serialize ZDRImage: empty image");
     return list;
 }
@@ -131,12 +132,10 @@ static HBRef<HBURL> resolvePath(const HBString* path, const HBDictionary* option
 static HBRef<HBURL> copyReference(const HBDictionary* list, const HBDictionary* options)
 {
     auto path = list->get<HBString>(kPathKey);
-    if (path && path->hasPrefix("/"))
-        return HBURLCreateWithFileSystemPath(path->text(), false);
     auto folder = options ? options->get<HBURL>(kZDRIOSerializationEnclosingFolderURLKey) : nullptr;
     auto distant = list->get<HBString>(kDistantURLKey);
-    if (path && folder)
-        return HBURLCreateByAppendingComponent(folder, path->text(), false);
+    if (path && (folder || !distant || path->hasPrefix("/")))
+        return HBURLCreateWithPathInFolder(path->text(), folder);
     return distant ? HBURLCreate(distant->text()) : nullptr;
 }
 
@@ -181,7 +180,7 @@ bool ZDRImageInitWithPropertyList(
         ZDRImageCacheImageWithSource(image, url);
     } else {
         ZDRLogErr("failed to load image %@", list);
-        ZDREntitySetAttribute(image, kMissingURLKey, reference, false);
+        image->reference = reference;
     }
     return true;
 }

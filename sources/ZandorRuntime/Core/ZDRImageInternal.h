@@ -3,6 +3,7 @@
 #include "ZandorRuntime/Core/ZDRImage.h"
 
 void ZDRImageSetSource(ZDRImage* image, ZDRImageSourceKind kind, HBObject* source);
+HBURL* ZDRImageGetReference(const ZDRImage* image); // what archives name, or null
 
 // The image's words for scene archives.
 bool ZDRImageInitWithPropertyList(

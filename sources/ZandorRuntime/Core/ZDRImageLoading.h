@@ -24,8 +24,8 @@ HBRef<HBURL> ZDRIOCopyResolvedImageURL(HBURL* url, const HBDictionary* options);
 HBRef<HBString> ZDRExportImageAndGetRelativePath(
     ZDRImage* image, HBURL* documentURL, HBObject* delegate);
 
-// Names a file for as long as no other takes its place; 0 when it can't be examined. Takes a URL or
-// a path.
+// Stays the same for as long as no other file takes this one's place and nobody writes into it; 0
+// when it can't be examined. Takes a URL or a path.
 double VORGetFileTimestampAtURL(const HBObject* file);
 
 // The pixels of what an application set as contents, or null.
@@ -36,4 +36,4 @@ extern HBString* const kZDRIOSerializationEnclosingFolderURLKey; // "daeEnclosin
 extern HBString* const kZDRIOSerializationDestinationURL;        // "VORSceneExportDestinationURL"
 extern HBString* const kZDRIOSerializationExportDelegate;
 extern HBString* const kZDRIOSceneSourceSkipImagePathResolution;
-extern HBString* const kZDRIOSerializationKeepsReferencesToFiles;
+extern HBString* const kZDRIOSerializationKeepsReferencesToFiles; // true when absent

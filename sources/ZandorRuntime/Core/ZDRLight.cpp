@@ -1,7 +1,7 @@
 #include "ZandorRuntime/Core/ZDRLight.h"
 
 #include "Host/Base/HBNumber.h"
-#include "ZandorRuntime/Core/ZDREffectSlot.h"
+#include "ZandorRuntime/Core/ZDREffectSlotInternal.h"
 #include "ZandorRuntime/Core/ZDRLightInternal.h"
 #include "ZandorRuntime/Core/ZDRProjectionInfos.h"
 #include "ZandorRuntime/Core/ZDRSceneInternal.h"
@@ -77,6 +77,8 @@ static HBObject* searchByID(HBObject* object, HBObject* identifier)
 
 // Archives
 
+static HBString* const kGoboKey = "gobo"_hb;
+
 static bool readType(ZDRLight* light, const HBDictionary* list, HBRef<HBError>* error)
 {
     HBString* key = "type"_hb;
@@ -133,7 +135,7 @@ static constexpr struct {
 };
 
 static bool initWithPropertyList(
-    HBObject* object, HBObject* archived, HBDictionary*, HBRef<HBError>* error)
+    HBObject* object, HBObject* archived, HBDictionary* options, HBRef<HBError>* error)
 {
     auto light = static_cast<ZDRLight*>(object);
     auto list = HBCast<HBDictionary>(archived);
@@ -151,11 +153,30 @@ static bool initWithPropertyList(
     HBNumberGet(list->get("shadowSoftenFactor"_hb), &light->shadowSoftenFactor);
     for (auto [key, index, isOmittedWhenZero] : kAttenuations)
         HBNumberGet(list->get(key), &light->attenuation[index]);
+    if (HBObject* gobo = list->get(kGoboKey))
+        ZDREffectSlotReadAlone(ZDRLightGetGobo(light, true), gobo, options, error);
     return readColors(light, list);
 }
 
+// Once all images of the archive exist.
+static bool finalizeDeserialization(
+    HBObject* object, ZDRLibrary* library, HBObject* archived, HBRef<HBError>* error)
+{
+    auto list = HBCast<HBDictionary>(archived);
+    HBObject* gobo = list ? list->get(kGoboKey) : nullptr;
+    return !gobo
+        || ZDREffectSlotBindImageAlone(
+            ZDRLightGetGobo(static_cast<ZDRLight*>(object), true), gobo, library, error);
+}
+
+static void fillLibraryForSerialization(
+    HBObject* object, ZDRLibrary* library, HBDictionary* options)
+{
+    ZDREffectSlotFillLibrary(static_cast<ZDRLight*>(object)->gobo, library, options);
+}
+
 static HBRef<HBObject> copyPropertyList(
-    HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>*)
+    HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error)
 {
     auto light = static_cast<ZDRLight*>(object);
     auto list = ZDREntityCopyPropertyList(light, library, options);
@@ -173,6 +194,7 @@ static HBRef<HBObject> copyPropertyList(
     list->set("shadowSoftenFactor"_hb, HBNumberCreate(light->shadowSoftenFactor));
     list->set("color"_hb, ZDRColor4CopyPropertyList(&light->color));
     list->set("shadowColor"_hb, ZDRColor4CopyPropertyList(&light->shadowColor));
+    ZDREffectSlotWriteAlone(light->gobo, kGoboKey, list, library, options, error);
     return list;
 }
 
@@ -183,7 +205,8 @@ static constexpr ZDRProtocolWords protocols{
     .searchByID = searchByID,
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
-    .finalizeDeserialization = ZDRFinalizeNothing,
+    .finalizeDeserialization = finalizeDeserialization,
+    .fillLibraryForSerialization = fillLibraryForSerialization,
 };
 
 constinit HBClass kZDRLightContextClass{

@@ -25,7 +25,7 @@ uint32_t ZDRResourceCacheGetTypeID();
 HBRef<ZDRResourceCache> ZDRResourceCacheCreate();
 ZDRResourceCache* ZDRResourceCacheGetSharedInstance();
 
-// Null also, after a warning, when another file has taken the place of the source's.
+// Null also, after a warning, when the source's file has changed.
 HBRef<HBObject> ZDRResourceCacheGetResource(ZDRResourceCache* cache, HBObject* source);
 void ZDRResourceCacheAddResource(ZDRResourceCache* cache, HBObject* source, HBObject* resource);
 HBRef<HBObject> ZDRResourceCacheGetSource(ZDRResourceCache* cache, HBObject* resource);

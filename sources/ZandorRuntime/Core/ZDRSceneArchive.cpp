@@ -1,11 +1,14 @@
 // Scenes in archives. The nodes are entries of their own; the scene holds the shape of the tree.
 
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Core/ZDREffectSlotInternal.h"
 #include "ZandorRuntime/Core/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+
+static HBString* const kBackgroundKey = "background"_hb;
 
 // Writing
 
@@ -44,6 +47,9 @@ HBRef<HBObject> ZDRSceneCopyPropertyList(
     list->set("frameRate"_hb, HBNumberCreate(float(scene->frameRate)));
     list->set("upAxis"_hb, ZDRVector3CopyPropertyList(&scene->upAxis));
     list->set("unit"_hb, HBNumberCreate(scene->unit));
+    if (scene->playbackSpeed != 1)
+        list->set("playbackSpeed"_hb, HBNumberCreate(scene->playbackSpeed));
+    ZDREffectSlotWriteAlone(scene->background, kBackgroundKey, list, library, options, error);
     if (scene->rootNode)
         list->set("nodeTree"_hb, copySerializedHierarchy(scene->rootNode, library));
     return list;
@@ -59,6 +65,7 @@ void ZDRSceneFillLibraryForSerialization(
     }
     if (scene->animationManager)
         ZDRFillLibraryForSerialization(scene->animationManager, library, options);
+    ZDREffectSlotFillLibrary(scene->background, library, options);
 }
 
 // Reading
@@ -77,6 +84,9 @@ bool ZDRSceneInitWithPropertyList(
     if (HBNumberGet(list->get("frameRate"_hb), &frameRate))
         scene->frameRate = frameRate;
     HBNumberGet(list->get("unit"_hb), &scene->unit);
+    HBNumberGet(list->get("playbackSpeed"_hb), &scene->playbackSpeed);
+    if (HBObject* background = list->get(kBackgroundKey))
+        ZDREffectSlotReadAlone(ZDRSceneGetBackgroundMap(scene, true), background, options, error);
     ZDRVector3 upAxis = scene->upAxis;
     HBObject* archivedAxis = list->get("upAxis"_hb);
     if (archivedAxis && ZDRVector3InitWithPropertyList(&upAxis, archivedAxis, options, nullptr))
@@ -176,6 +186,10 @@ bool ZDRSceneFinalizeDeserialization(
     HBObject* tree = list ? list->get("nodeTree"_hb) : nullptr;
     if (tree && !buildNodeTree(scene, library, tree, error))
         return false;
+    if (HBObject* background = list ? list->get(kBackgroundKey) : nullptr) {
+        ZDREffectSlotBindImageAlone(
+            ZDRSceneGetBackgroundMap(scene, true), background, library, error);
+    }
 
     HBObject* animations = list ? list->get("animations"_hb) : nullptr;
     if (animations && scene->animationManager

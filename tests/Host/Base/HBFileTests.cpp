@@ -123,8 +123,10 @@ TEST(HBFile, AnswersQuestionsAboutFiles)
     EXPECT_TRUE(HBFileIsFolder(folder / "a"));
     EXPECT_EQ(HBFileGetSize(folder / "link"), 5);
     EXPECT_EQ(HBFileGetRealPath(folder / "link"), real);
-    EXPECT_EQ(HBFileGetNumber(folder / "link"), HBFileGetNumber(file));
-    EXPECT_NE(HBFileGetNumber(file), HBFileGetNumber(folder / "a"));
+    EXPECT_EQ(HBFileGetStamp(folder / "link"), HBFileGetStamp(file));
+    double stamp = HBFileGetStamp(file);
+    folder.write("a/b.dae", "1234567");
+    EXPECT_NE(HBFileGetStamp(file), stamp);
 
     EXPECT_EQ(HBFileGetParentFolder(file), folder / "a");
     EXPECT_EQ(HBFileGetParentFolder(folder / "a/"), folder.path.string());
@@ -137,7 +139,7 @@ TEST(HBFile, AnswersQuestionsAboutFiles)
     EXPECT_EQ(HBFileGetSize(missing), std::nullopt);
     EXPECT_EQ(HBFileGetRealPath(missing), std::nullopt);
     EXPECT_EQ(HBFileGetParentFolder(missing), std::nullopt);
-    EXPECT_EQ(HBFileGetNumber(missing), 0);
+    EXPECT_EQ(HBFileGetStamp(missing), 0);
 }
 
 TEST(HBFile, MakesFoldersWithTheirParents)

@@ -147,7 +147,7 @@ INSTANTIATE_TEST_SUITE_P(Cases, XMLPropertyList,
         XMLCase{"Integers",
             "<array><integer> +7 </integer><integer>-9223372036854775808</integer></array>",
             "(7, -9223372036854775808)"},
-        XMLCase{"TooLarge", "<integer>9223372036854775808</integer>", "null"},
+        XMLCase{"Unsigned", "<integer>18446744073709551615</integer>", "18446744073709551616"},
         XMLCase{"NotWhole", "<integer>7.5</integer>", "null"},
         XMLCase{"Reals", "<array><real>0.5</real><real>-1e3</real><real>-inf</real></array>",
             "(0.5, -1000, -inf)"},
@@ -358,6 +358,33 @@ static std::string sharedData(uint32_t places, uint32_t length)
     put(0, 8);
     put(start, 8);
     return bytes;
+}
+
+TEST(HBPropertyList, ReadsWhatOtherProgramsShare)
+{
+    // An array with 100 references to one dictionary, {a = true, b = true, c = true, d = true}.
+    auto bytes = "bplist00" + bytesOf("af 10 64") + std::string(100, 1)
+        + bytesOf("d4 02 03 04 05 06 06 06 06 51 61 51 62 51 63 51 64 09"
+                  "08 6f 78 7a 7c 7e 80 00 00 00 00 00 00 01 01 00 00 00 00 00 00 00 07"
+                  "00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 81");
+    auto list = HBCast<HBArray>(read(bytes));
+    ASSERT_TRUE(list);
+    EXPECT_EQ(describe(list->at(99)), "{a = true, b = true, c = true, d = true}");
+}
+
+TEST(HBPropertyList, ReadsIntegersOf128Bits)
+{
+    auto end = arrays({{}}).substr(9);
+    const std::pair<const char*, const char*> cases[] = {
+        {"00 00 00 00 00 00 00 00 ff ff ff ff ff ff ff ff", "18446744073709551616"},
+        {"00 00 00 00 00 00 00 00 7f ff ff ff ff ff ff ff", "9223372036854775807"},
+        {"ff ff ff ff ff ff ff ff ff ff ff ff ff ff ff fe", "-2"},
+    };
+    for (auto [integer, description] : cases) {
+        auto bytes = "bplist00" + bytesOf("14") + bytesOf(integer) + end;
+        bytes.back() = char(8 + 17);
+        EXPECT_EQ(describe(read(bytes)), description);
+    }
 }
 
 TEST(HBPropertyList, ReadsSharedDataWithinReason)

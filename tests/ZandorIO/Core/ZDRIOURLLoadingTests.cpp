@@ -1,9 +1,10 @@
 #include "ZandorIO/Core/ZDRIOURLLoading.h"
 
-#include "Host/Base/HBFile.h"
-#include "Host/Base/HBNumber.h"
-#include "TemporaryFolder.h"
+#include "Host/Base/HBPropertyList.h"
+#include "LogLines.h"
+#include "ZandorIO/SceneFixtures.h"
 #include "ZandorIO/ZDRSceneSourceOptions.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
@@ -34,9 +35,29 @@ TEST(ZDRIOURLLoading, FindsImagesByExtensionAndInAssetFolders)
     EXPECT_EQ(ZDRIOCopyResolvedImageURL(fileURL(folder / "none.png").get(), options), nullptr);
 }
 
+// Two pictures may have one name.
+TEST(ZDRIOURLLoading, FollowsTheWayOfAReferenceFirst)
+{
+    TemporaryFolder folder;
+    std::string first = folder.write("others/t.png", "x"),
+                second = folder.write("assets/a/t.png", "x"),
+                third = folder.write("assets/b/t.png", "x");
+    auto options = HBDictionaryCreate({{kZDRIOSceneSourceAssetDirectoryURLs,
+        HBArrayCreate(
+            {fileURL(folder / "others", true).get(), fileURL(folder / "assets", true).get()})
+            .get()}});
+    auto document = fileURL(folder / "documents", true);
+    const std::pair<const char*, std::string> cases[] = {
+        {"a/t.png", second}, {"b/t.png", third}, {"c/t.png", first}, {"../assets/a/t.png", second}};
+    for (auto& [reference, file] : cases) {
+        auto url = HBURLCreateWithPathInFolder(reference, document);
+        EXPECT_EQ(pathOf(ZDRIOCopyResolvedImageURL(url, options)), file) << reference;
+    }
+}
+
 namespace {
 
-// Counts who connects.
+// Accepts connections, but says nothing.
 class Server {
 public:
     Server()
@@ -57,6 +78,13 @@ public:
         pollfd waiting{socket, POLLIN, 0};
         return poll(&waiting, 1, 100) > 0;
     }
+    int countConnections()
+    {
+        int count = 0;
+        for (; wasAsked(); count++)
+            close(accept(socket, nullptr, nullptr));
+        return count;
+    }
     std::string url;
 
 private:
@@ -74,6 +102,33 @@ TEST(ZDRIOURLLoading, AsksNobodyInSafeMode)
     EXPECT_EQ(ZDRIOCopyResolvedImageURL(HBURLCreate(server.url + "a.png").get(), options), nullptr);
     EXPECT_EQ(ZDRIOCopyResolvedImageURL(HBURLCreate("maps/a.png").get(), options), nullptr);
     EXPECT_FALSE(server.wasAsked());
+}
+
+TEST(ZDRIOURLLoading, AsksASilentHostOnceInALoad)
+{
+    Server server;
+    TemporaryFolder folder;
+    auto geometry = makeGeometry();
+    ZDRMaterial* material = ZDRGeometryGetMaterialAtIndex(geometry, 0);
+    for (int32_t property : {kZDREffectPropertyDiffuse, kZDREffectPropertyNormal}) {
+        auto url = HBURLCreate(server.url + std::to_string(property) + ".png");
+        ZDREffectCommonProfileSetImage(
+            ZDRMaterialGetCommonProfile(material), property, ZDRImageCreateWithURL(url).get());
+    }
+    auto scene = ZDRSceneCreate();
+    auto root = makeNode(nullptr, "root");
+    ZDRNodeSetGeometry(root, geometry);
+    ZDRSceneSetRootNode(scene, root);
+    ASSERT_TRUE(save(scene, folder / "scene.zdr"));
+
+    LogLines log;
+    scene = loadFile(folder / "scene.zdr").scene;
+    EXPECT_EQ(server.countConnections(), 1);
+    ASSERT_TRUE(scene);
+    ASSERT_TRUE(save(scene, folder / "again.zdr"));
+    auto list = HBPropertyListCreateWithData(HBFileRead(folder / "again.zdr").get());
+    auto text = HBCopyDescription(list);
+    EXPECT_TRUE(text->contains(server.url + "2.png") && text->contains(server.url + "7.png"));
 }
 
 TEST(ZDRIOURLLoading, TakesNothingFromSystemFoldersInSafeMode)

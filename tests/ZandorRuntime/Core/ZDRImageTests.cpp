@@ -285,9 +285,6 @@ TEST(ZDRImageArchive, RefersToTheWebByURL)
     EXPECT_TRUE(HBEqual(list->get("distantImageURL"_hb), "http://example.org/a.png"_hb));
     EXPECT_EQ(list->get("imageRelativePath"_hb), nullptr);
 
-    auto fromData = archive(imageOf(encodeWithAlpha(1)).get(), nullptr);
-    EXPECT_EQ(fromData->count(), 1); // the attributes
-
     LogLines log;
     auto lost = read(HBDictionaryCreate({{"imageRelativePath"_hb, "nowhere.png"_hb}}).get());
     EXPECT_FALSE(ZDRImageIsValid(lost));

@@ -38,7 +38,6 @@ TEST(ZDRResourceCache, ForgetsFilesThatOthersHaveReplaced)
     auto url = fileURL(path);
     auto image = ZDRImageCreateWithURL(url);
     ZDRImageCacheImageWithSource(image, url);
-    folder.write("a.png", "written in place");
     EXPECT_EQ(ZDRImageGetCachedImageForSource(url), image);
 
     std::filesystem::rename(folder.write("b.png", "b"), path);
@@ -48,6 +47,10 @@ TEST(ZDRResourceCache, ForgetsFilesThatOthersHaveReplaced)
                                  "disk - ignore cache"});
     EXPECT_EQ(ZDRImageGetCachedImageForSource(url), nullptr);
     EXPECT_TRUE(log.take().empty());
+
+    ZDRImageCacheImageWithSource(image, url);
+    folder.write("a.png", "written in place");
+    EXPECT_EQ(ZDRImageGetCachedImageForSource(url), nullptr);
 }
 
 TEST(ZDRResourceCache, KeepsWhatWasCachedBeforeItsFileCame)
