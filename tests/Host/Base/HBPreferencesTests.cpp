@@ -4,14 +4,14 @@
 
 #include <gtest/gtest.h>
 
-// Each test runs in a process of its own: the configuration folder is looked up only once.
-class HBPreferences : public testing::Test {
+// The configuration folder is looked up only once in a process.
+class HBPreferencesAlone : public testing::Test {
 protected:
-    HBPreferences() { setenv("XDG_CONFIG_HOME", folder.path.c_str(), true); }
+    HBPreferencesAlone() { setenv("XDG_CONFIG_HOME", folder.path.c_str(), true); }
     TemporaryFolder folder;
 };
 
-TEST_F(HBPreferences, BelongToTheApplicationOrTheFramework)
+TEST_F(HBPreferencesAlone, BelongToTheApplicationOrTheFramework)
 {
     folder.write("vorlane.conf",
         "[vorlane-tests]\nflag=true\ncount=4\nratio=0.5\nlevel=2\n[Vorlane]\nflag=false\n");
@@ -28,7 +28,7 @@ TEST_F(HBPreferences, BelongToTheApplicationOrTheFramework)
     EXPECT_EQ(HBPreferenceGetInteger("count", "other"), std::nullopt);
 }
 
-TEST_F(HBPreferences, AreReadAnewAtEachCall)
+TEST_F(HBPreferencesAlone, AreReadAnewAtEachCall)
 {
     EXPECT_EQ(HBPreferenceGetInteger("count"), std::nullopt);
     folder.write("vorlane.conf", "[vorlane-tests]\ncount=1\n");

@@ -1,6 +1,6 @@
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 
-#include "WarningLines.h"
+#include "LogLines.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
@@ -148,7 +148,7 @@ TEST(ZDRAnimationChannel, LeadsFromItsOwnRootOrNowhere)
 
 TEST(ZDRAnimationChannel, LeadsFromAnEntryOfADocument)
 {
-    WarningLines log;
+    LogLines log;
     auto library = ZDRLibraryCreate();
     auto node = ZDRNodeCreate(), single = ZDRNodeCreate();
     ZDREntitySetID(node, "the.box"_hb);

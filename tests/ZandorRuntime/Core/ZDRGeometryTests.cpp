@@ -1,7 +1,7 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 
 #include "FinalizeFromLibrary.h"
-#include "WarningLines.h"
+#include "LogLines.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
@@ -212,9 +212,9 @@ TEST(ZDRGeometry, KnowsItsDerivedTypes)
     EXPECT_FALSE(HBTypeIsZDRGeometry(0));
 }
 
-TEST(ZDRGeometry, SaysOnceThatACallIsDeprecated)
+TEST(ZDRGeometryAlone, SaysOnceThatACallIsDeprecated)
 {
-    WarningLines log;
+    LogLines log;
     auto geometry = ZDRGeometryCreate();
     ZDRGeometryAppendMaterial(geometry, ZDRMaterialCreate().get());
     EXPECT_EQ(ZDRGeometryGetMaterialsCount(geometry), 1);

@@ -1,9 +1,9 @@
 #include "ZandorRuntime/Core/ZDRImage.h"
 
+#include "LogLines.h"
 #include "PictureFiles.h"
 #include "TemporaryFolder.h"
 #include "TextureFiles.h"
-#include "WarningLines.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
 
 #include <algorithm>
@@ -193,7 +193,7 @@ TEST(ZDRImage, IsOnlyItsBitmapOnceItIsResized)
 
 TEST(ZDRImage, StaysAsItIsWhenItCannotBeResized)
 {
-    WarningLines log;
+    LogLines log;
     auto empty = ZDRImageCreate();
     ZDRImageResize(empty, 10, 10);
     EXPECT_EQ(ZDRImageGetSize(empty), (ZDRVector2{0, 0}));
@@ -247,7 +247,7 @@ TEST(ZDRImageArchive, EmbedsEveryPicture)
         EXPECT_EQ(bytesOf(copy->bitmap), (std::vector{100, 50, 25, 128}));
     }
 
-    WarningLines log;
+    LogLines log;
     EXPECT_EQ(archive(ZDRImageCreate().get(), options)->get("imageData"_hb), nullptr);
     EXPECT_EQ(log.take().size(), 1u);
 }

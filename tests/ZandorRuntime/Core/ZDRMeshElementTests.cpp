@@ -1,4 +1,4 @@
-#include "WarningLines.h"
+#include "LogLines.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
 #include "ZandorRuntime/Core/ZDRSkinningSplit.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
@@ -155,7 +155,7 @@ TEST(ZDRSkinningSplit, DoublesVerticesInAllSources)
 
 TEST(ZDRSkinningSplit, FailsWhereHardwareCannotFollow)
 {
-    WarningLines log;
+    LogLines log;
     Influences crowded;
     crowded.add({0, 1, 2, 3, 4});
     std::vector<bool> isTaken(1);

@@ -1,8 +1,8 @@
 #include "ZandorRuntime/Core/ZDRResourceCache.h"
 
 #include "Host/Base/HBURL.h"
+#include "LogLines.h"
 #include "TemporaryFolder.h"
-#include "WarningLines.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 
 #include <thread>
@@ -33,7 +33,7 @@ TEST(ZDRResourceCache, GivesOneImageForOneSource)
 TEST(ZDRResourceCache, ForgetsFilesThatOthersHaveReplaced)
 {
     TemporaryFolder folder;
-    WarningLines log;
+    LogLines log;
     std::string path = folder.write("a.png", "a");
     auto url = fileURL(path);
     auto image = ZDRImageCreateWithURL(url);

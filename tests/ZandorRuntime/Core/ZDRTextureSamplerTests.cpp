@@ -1,6 +1,6 @@
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 
-#include "WarningLines.h"
+#include "LogLines.h"
 
 #include <cmath>
 
@@ -87,7 +87,7 @@ TEST(ZDRTextureSamplerArchive, TakesDefaultsForWhatIsMissingOrNoNumber)
     EXPECT_EQ(ZDRTextureSamplerHash(empty), 0xA8A5u);
     EXPECT_EQ(ZDRTextureSamplerGetAnisotropy(empty), 0);
 
-    WarningLines log;
+    LogLines log;
     HBRef<HBError> error;
     auto list = HBDictionaryCreate({{"wrapS"_hb, "3"_hb}, {"anisotropy"_hb, kHBTrue}});
     EXPECT_EQ(ZDRTextureSamplerHash(read(list, &error).get()), 0xA8A5u);

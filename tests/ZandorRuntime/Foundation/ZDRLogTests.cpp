@@ -3,6 +3,7 @@
 #include "ZandorIO/Core/ZDRIOLog.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+#include <csignal>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -14,10 +15,10 @@ struct FamilyCase {
     friend void PrintTo(const FamilyCase& value, std::ostream* out) { *out << value.warningKey; }
 };
 
-// Each test runs in a process of its own: the switches are read only once.
-class ZDRLogFamilies : public testing::TestWithParam<FamilyCase> {
+// The switches are read only once in a process.
+class ZDRLogFamiliesAlone : public testing::TestWithParam<FamilyCase> {
 protected:
-    ZDRLogFamilies() { setenv("XDG_CONFIG_HOME", folder.path.c_str(), true); }
+    ZDRLogFamiliesAlone() { setenv("XDG_CONFIG_HOME", folder.path.c_str(), true); }
 
     void prefer(const char* key, const char* value) const
     {
@@ -28,7 +29,7 @@ protected:
     LogLines log;
 };
 
-TEST_P(ZDRLogFamilies, WriteWarningsWhenThePreferenceSaysSoAtTheFirstOne)
+TEST_P(ZDRLogFamiliesAlone, WriteWarningsWhenThePreferenceSaysSoAtTheFirstOne)
 {
     auto [family, prefix, warningKey, debugKey] = GetParam();
     prefer(warningKey, "2");
@@ -40,7 +41,7 @@ TEST_P(ZDRLogFamilies, WriteWarningsWhenThePreferenceSaysSoAtTheFirstOne)
     EXPECT_EQ(log.take(), Lines{prefix + std::string("warning, again")});
 }
 
-TEST_P(ZDRLogFamilies, WriteOnlyErrorsWithoutPreferences)
+TEST_P(ZDRLogFamiliesAlone, WriteOnlyErrorsWithoutPreferences)
 {
     auto [family, prefix, warningKey, debugKey] = GetParam();
     family.warning("3 items");
@@ -51,7 +52,7 @@ TEST_P(ZDRLogFamilies, WriteOnlyErrorsWithoutPreferences)
     EXPECT_EQ(log.take(), Lines{prefix + std::string("error, 100% of it")});
 }
 
-TEST_P(ZDRLogFamilies, WriteDebugLinesUnderTheirOwnPreference)
+TEST_P(ZDRLogFamiliesAlone, WriteDebugLinesUnderTheirOwnPreference)
 {
     auto [family, prefix, warningKey, debugKey] = GetParam();
     prefer(debugKey, "true");
@@ -60,7 +61,7 @@ TEST_P(ZDRLogFamilies, WriteDebugLinesUnderTheirOwnPreference)
     EXPECT_EQ(log.take(), Lines{prefix + std::string("line")});
 }
 
-INSTANTIATE_TEST_SUITE_P(, ZDRLogFamilies,
+INSTANTIATE_TEST_SUITE_P(, ZDRLogFamiliesAlone,
     testing::Values(
         FamilyCase{kZDRLogFamily, "Vorlane: ", "ZDREnableLogging", "ZDREnableDebugLogging"},
         FamilyCase{
@@ -82,6 +83,7 @@ TEST(ZDRLog, ACrashReachesAPipeWhole)
     std::fflush(stdout);
     pid_t child = fork();
     if (!child) {
+        signal(SIGABRT, SIG_DFL);
         dup2(ends[1], STDOUT_FILENO);
         ZDRCrash("a.cpp", "run", 7, "no scene");
     }

@@ -4,7 +4,7 @@
 #include "Host/Base/HBNotificationCenter.h"
 #include "Host/Base/HBQueue.h"
 #include "Host/Base/HBRunLoop.h"
-#include "WarningLines.h"
+#include "LogLines.h"
 #include "ZandorRuntime/Animation/AnimatedScene.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 
@@ -284,7 +284,7 @@ TEST_F(TransactionOrder, StaysAcrossManyCommandsAndAnOpenTransaction)
 
 TEST_F(TransactionOrder, HasASecondPassForWhatChangesPost)
 {
-    WarningLines log;
+    LogLines log;
     post([&] {
         applied += '1';
         ZDRTransactionFlush(); // does nothing here
@@ -357,16 +357,20 @@ TEST(ZDRTransaction, TakesOverTheSettingsOfTheOneAroundIt)
     EXPECT_EQ(ZDRTransactionGetValue("key"_hb), "value"_hb);
     ZDRTransactionCommit();
     EXPECT_EQ(ZDRTransactionGetCurrentDepth(), 0);
+    ZDRTransactionSetDuration(0);
 }
 
 TEST(ZDRTransaction, ReportsACommitTooMany)
 {
     LogLines log;
-    bool isApplied = false;
-    post([&] { isApplied = true; });
-    ZDRTransactionCommit();
-    EXPECT_TRUE(isApplied);
-    ZDRTransactionCommit();
+    std::thread([] { // which takes its implicit transaction with it
+        bool isApplied = false;
+        post([&] { isApplied = true; });
+        ZDRTransactionCommit();
+        EXPECT_TRUE(isApplied);
+        ZDRTransactionCommit();
+    })
+        .join();
     EXPECT_EQ(log.take(),
         (std::vector<std::string>{"Vorlane: error, unexpected transaction commit (missing being ?)",
             "Vorlane: error, ZDRTransactionCommit - transaction already committed"}));

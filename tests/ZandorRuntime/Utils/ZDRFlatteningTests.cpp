@@ -1,6 +1,6 @@
 #include "ZandorRuntime/Utils/ZDRFlattening.h"
 
-#include "WarningLines.h"
+#include "LogLines.h"
 #include "ZandorRuntime/Math/MathMatchers.h"
 #include "ZandorRuntime/Utils/NodeFixtures.h"
 
@@ -149,7 +149,7 @@ TEST(ZDRFlattening, HasPositionsLikeTheFirstNode)
 
 TEST(ZDRFlattening, WarnsOfEachSourceThatItLeavesOut)
 {
-    WarningLines log;
+    LogLines log;
     auto mesh = makeTriangle();
     for (auto semantic : {kZDRMeshSemanticJoints, kZDRMeshSemanticWeights})
         ZDRMeshAddSource(mesh, makeSource(semantic, 1, {0, 0, 0}).get());

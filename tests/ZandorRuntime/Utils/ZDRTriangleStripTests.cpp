@@ -1,6 +1,6 @@
 #include "ZandorRuntime/Utils/ZDRTriangleStrip.h"
 
-#include "WarningLines.h"
+#include "LogLines.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
 
 #include <random>
@@ -37,6 +37,7 @@ INSTANTIATE_TEST_SUITE_P(ZDRTriangleStrip, SmallStrips,
 // Random triangles among few vertices: edges with many triangles and every mixture of windings.
 TEST(ZDRTriangleStrip, HoldsExactlyTheTrianglesWithTheirFacing)
 {
+    LogLines warnings; // thousands
     std::mt19937 random(1);
     for (uint32_t vertexCount : {5u, 9u, 30u, 1000u}) {
         Indexes triangles;
@@ -69,7 +70,7 @@ TEST(ZDRTriangleStrip, RunsAlongTheRowsOfAGrid)
 
 TEST(ZDRTriangleStrip, WarnsOfAnEdgeWithThreeTriangles)
 {
-    WarningLines log;
+    LogLines log;
     auto strip = makeStrip({0, 1, 2, 1, 0, 3, 0, 1, 4});
     EXPECT_EQ(log.take(),
         std::vector<std::string>{

@@ -1,10 +1,10 @@
 #include "ZandorRuntime/Engine/ResourceManager/ZDRBufferObject.h"
 
-#include "WarningLines.h"
+#include "LogLines.h"
 
 TEST(ZDRVRAMResource, IsNeverUnlockedMoreOftenThanLocked)
 {
-    WarningLines log;
+    LogLines log;
     auto buffer = ZDRBufferObjectCreate(7, kZDRBufferObjectTargetIndices, 64);
     ZDRVRAMResourceLock(buffer);
     ZDRVRAMResourceLock(buffer);
