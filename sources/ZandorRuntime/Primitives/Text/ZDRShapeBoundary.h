@@ -1,0 +1,29 @@
+#pragma once
+
+#include "ZandorRuntime/Math/ZDRVector2.h"
+
+#include <cstdint>
+#include <vector>
+
+enum ZDRShapeVertexOrigin : int32_t {
+    kZDRShapeVertexOriginLine = 0,
+    kZDRShapeVertexOriginCurveStart = 1,
+    kZDRShapeVertexOriginCurveEnd = 2,
+    kZDRShapeVertexOriginCurveInterior = 3,
+};
+
+// A corner of an outline. Normals have length 1 and point to the left of the outline's direction.
+struct ZDRShapeVertex {
+    ZDRVector2 position;
+    ZDRVector2 normalIn = {};      // of the edge that arrives, and the only one of a smooth vertex
+    ZDRVector2 normalOut = {};     // of the edge that leaves a corner
+    ZDRVector2 insetPosition = {}; // where a chamfer meets the face
+    double insetDistance = 0;      // how far the edges have moved inwards there
+    bool hasTwoNormals = false;
+    ZDRShapeVertexOrigin origin = kZDRShapeVertexOriginLine;
+};
+
+// A closed outline. It returns from the last vertex to the first.
+struct ZDRShapeBoundary {
+    std::vector<ZDRShapeVertex> vertices;
+};
