@@ -17,13 +17,9 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRCommonProfileProgramTree.h"
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
-#include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
-#include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
-#include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManagerRegistry.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
-#include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
@@ -137,33 +133,8 @@ HBRef<ZDRFXDeformerManager> ZDRFXDeformerManagerCreate()
 
 constinit HBClass kZDREnginePipelineContextClass{.name = "ZDREnginePipeline"};
 constinit HBClass kZDREngineNotificationQueueContextClass{.name = "ZDREngineNotificationQueue"};
-constinit HBClass kZDRRendererDelegateContextClass{.name = "ZDRRendererDelegate"};
 constinit HBClass kZDRShaderModifierContextClass{.name = "ZDRShaderModifier"};
-constinit HBClass kZDRImageProxyContextClass{.name = "ZDRImageProxy"};
 
-bool ZDRImageProxyIsOpaque(ZDRImageProxy*, HBObject*)
-{
-    return true;
-}
-bool ZDRImageProxyIsPremultiplied(ZDRImageProxy*)
-{
-    return true;
-}
-constinit HBClass kZDRResourceManagerContextClass{.name = "ZDRResourceManager"};
-ZDRTexture* ZDRResourceManagerMakeImageResident(
-    ZDRResourceManager*, ZDRImage*, ZDRTextureSampler*, ZDRRendererContext*)
-{
-    return nullptr;
-}
-void ZDRRendererContextBindTexture(
-    ZDRRendererContext*, ZDRTexture*, ZDRTextureSampler*, const HBString*, int32_t)
-{
-}
-bool ZDRRendererContextBindEffectSlot(
-    ZDRRendererContext*, ZDRResourceManager*, ZDREffectSlot*, int32_t, int32_t, int32_t)
-{
-    return false;
-}
 bool ZDREngineContextGetLightingEnabled(const ZDREngineContext*)
 {
     return true;
@@ -191,12 +162,6 @@ ZDRShaderModifierEntryPoint ZDRShaderModifierGetEntryPoint(const ZDRShaderModifi
 ZDRBaseType ZDRShaderModifierGetUniformType(const ZDRShaderModifier*, const HBString*)
 {
     return kZDRBaseTypeNone;
-}
-void ZDRResourceManagerRegistryRetainContext(HGLContext*) { }
-void ZDRResourceManagerRegistryReleaseContext(ZDRRendererContext*, HGLContext*) { }
-bool ZDRRendererContextTextureSamplerImpliesPow2TextureSize(const ZDRTextureSampler*)
-{
-    return false;
 }
 
 // Generated programs

@@ -8,6 +8,8 @@
 #include <thread>
 #include <unistd.h>
 
+using Actions = std::vector<std::function<void()>>;
+
 // All contexts, so that a native context finds its object. They are not kept here; a dying one
 // leaves under the same mutex.
 static constinit HBMutex contextsMutex("GL contexts");
@@ -41,25 +43,45 @@ static HBRef<HGLContext> findContext(EGLContext native)
     return nullptr;
 }
 
+static constinit HBClass shareGroupClass{.name = "HGLShareGroup"};
+
+namespace {
+
+// What it knows of is guarded by its mutex.
+struct ShareGroup : HBObject {
+    static constexpr HBClass& kClass = shareGroupClass;
+
+    HBMutex mutex{"GL share group"};
+    int32_t contextCount = 0;
+    Actions waiting;
+};
+
+} // namespace
+
+static ShareGroup* groupOf(const HGLContext* context)
+{
+    return static_cast<ShareGroup*>(context->shareGroup.get());
+}
+
+static void leaveGroup(HGLContext* context)
+{
+    ShareGroup* group = groupOf(context);
+    Actions forgotten; // released after unlocking
+    std::lock_guard lock(group->mutex);
+    if (!--group->contextCount)
+        forgotten.swap(group->waiting);
+}
+
 static void finalize(HBObject* object)
 {
     auto context = static_cast<HGLContext*>(object);
     leaveList(context);
+    leaveGroup(context);
     if (context->ownsNative)
         eglDestroyContext(context->display, context->native);
 }
 
 constinit HBClass kHGLContextClass{.name = "HGLContext", .finalize = finalize};
-
-static constinit HBClass shareGroupClass{.name = "HGLShareGroup"};
-
-namespace {
-
-struct ShareGroup : HBObject {
-    static constexpr HBClass& kClass = shareGroupClass;
-};
-
-} // namespace
 
 static HBRef<HGLContext> createObject(
     EGLDisplay display, EGLContext native, HBRef<HGLPixelFormat> format, const HGLContext* shared)
@@ -69,6 +91,10 @@ static HBRef<HGLContext> createObject(
     context->native = native;
     context->pixelFormat = std::move(format);
     context->shareGroup = shared ? shared->shareGroup : HBRef<HBObject>(HBCreate<ShareGroup>());
+    {
+        std::lock_guard lock(groupOf(context)->mutex);
+        groupOf(context)->contextCount++;
+    }
     enterList(context);
     return context;
 }
@@ -171,15 +197,41 @@ void HGLContext::whenCurrent(std::function<void()> action)
     waiting.push_back(std::move(action));
 }
 
-static void runWaitingActions(HGLContext* context)
+void HGLShareGroupWhenCurrent(HBObject* shareGroup, std::function<void()> action)
 {
-    std::vector<std::function<void()>> actions;
+    auto group = static_cast<ShareGroup*>(shareGroup);
+    auto current = HGLContextGetCurrent();
+    if (current && current->shareGroup == shareGroup) {
+        action();
+        return;
+    }
+    std::lock_guard lock(group->mutex);
+    if (group->contextCount)
+        group->waiting.push_back(std::move(action));
+}
+
+int32_t HGLShareGroupCountContexts(HBObject* shareGroup)
+{
+    auto group = static_cast<ShareGroup*>(shareGroup);
+    std::lock_guard lock(group->mutex);
+    return group->contextCount;
+}
+
+static void runActions(HBMutex& mutex, Actions& waiting)
+{
+    Actions actions;
     {
-        std::lock_guard lock(context->waitingMutex);
-        actions.swap(context->waiting);
+        std::lock_guard lock(mutex);
+        actions.swap(waiting);
     }
     for (auto& action : actions)
         action();
+}
+
+static void runWaitingActions(HGLContext* context)
+{
+    runActions(context->waitingMutex, context->waiting);
+    runActions(groupOf(context)->mutex, groupOf(context)->waiting);
 }
 
 HGLContextLock::HGLContextLock(HGLContext* wanted)

@@ -55,6 +55,12 @@ HBRef<HGLContext> HGLContextWrapCurrent(HGLContext* shared = nullptr);
 // The context that is current on this thread, when it has an object, else null.
 HBRef<HGLContext> HGLContextGetCurrent();
 
+// The same as `whenCurrent` for objects that all contexts of a share group have in common: any one
+// of them will do. Never when the last of them dies first.
+void HGLShareGroupWhenCurrent(HBObject* shareGroup, std::function<void()> action);
+
+int32_t HGLShareGroupCountContexts(HBObject* shareGroup);
+
 // Takes no lock and issues no GL.
 bool HGLContextsShareObjects(const HGLContext* a, const HGLContext* b);
 

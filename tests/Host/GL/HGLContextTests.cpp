@@ -155,6 +155,45 @@ TEST_P(HGLContexts, ObjectsOfOneContextAreDeletedWhenItIsCurrent)
     EXPECT_TRUE(hasRun);
 }
 
+TEST_P(HGLContexts, ObjectsOfAGroupAreDeletedWhenAnyOfItIsCurrent)
+{
+    auto x = makeContext(GetParam());
+    auto y = makeContext(GetParam(), x);
+    auto stranger = makeContext(GetParam());
+    HBRef<HBObject> group = x->shareGroup;
+    GLuint buffer = 0;
+    {
+        HGLContextLock lock(x);
+        glGenBuffers(1, &buffer);
+        glBindBuffer(GL_ARRAY_BUFFER, buffer);
+        glBindBuffer(GL_ARRAY_BUFFER, 0);
+    }
+    auto remove = [buffer] { glDeleteBuffers(1, &buffer); };
+    std::thread([&] { HGLShareGroupWhenCurrent(group, remove); }).join();
+    x = nullptr;
+    {
+        HGLContextLock lock(stranger);
+    }
+    HGLContextLock lock(y);
+    EXPECT_FALSE(glIsBuffer(buffer));
+
+    bool hasRun = false;
+    HGLShareGroupWhenCurrent(group, [&] { hasRun = true; });
+    EXPECT_TRUE(hasRun);
+}
+
+TEST(HGLContext, DropsWhatItsGroupWaitsForWithTheLastOne)
+{
+    auto context = makeContext(kHGLProfileLegacy);
+    HBRef<HBObject> group = context->shareGroup;
+    auto kept = std::make_shared<int>();
+    HGLShareGroupWhenCurrent(group, [kept] { ADD_FAILURE(); });
+    EXPECT_EQ(kept.use_count(), 2);
+    context = nullptr;
+    HGLShareGroupWhenCurrent(group, [kept] { ADD_FAILURE(); });
+    EXPECT_EQ(kept.use_count(), 1);
+}
+
 TEST(HGLContext, DropsWhatWaitsWhenItDies)
 {
     auto context = makeContext(kHGLProfileLegacy);

@@ -19,6 +19,11 @@ struct ZDRBufferObject : ZDRVRAMResource {
     ZDRBufferObjectTarget target = kZDRBufferObjectTargetVertices;
     uint32_t size = 0;                     // bytes
     ZDRMemoryBlock* memoryBlock = nullptr; // the range of a shared buffer; null: a whole one
+
+    // Of indices: the data that they were read from, and the largest of them.
+    HBRef<HBObject> indexes;
+    uint32_t largestIndex = 0;
+    bool wasRefused = false; // an error line has said that an index lies outside of the vertices
 };
 
 HBRef<ZDRBufferObject> ZDRBufferObjectCreate(

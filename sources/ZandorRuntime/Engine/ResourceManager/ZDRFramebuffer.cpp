@@ -202,5 +202,6 @@ void ZDRFramebufferCleanup(ZDRFramebuffer* framebuffer)
     framebuffer->textureSlots.clear();
     framebuffer->texturesPerBuffer = framebuffer->renderbuffersPerBuffer = 0;
     framebuffer->isAllocated = false;
+    framebuffer->countedMemory = framebuffer->countedRenderbufferMemory = 0;
     framebuffer->currentBuffer = framebuffer->setupBuffer = framebuffer->swapCount = 0;
 }

@@ -28,6 +28,11 @@ struct ZDRFramebuffer : HBObject {
 
     uint32_t textureMemory = 0, renderbufferMemory = 0; // of one buffer, in bytes
 
+    // GL framebuffers belong to one GL context, the rest to its group.
+    ZDRGLOrigin origin;
+    uint32_t countedMemory = 0; // bytes of all buffers, in the figures of who has set it up
+    uint32_t countedRenderbufferMemory = 0;
+
     uint32_t currentBuffer = 0; // bound and drawn into
     uint32_t setupBuffer = 0;   // gets its GL objects next
     uint32_t swapCount = 0;

@@ -1,9 +1,17 @@
 #pragma once
 
+#include "Host/Base/HBObject.h"
+
 struct HGLContext;
 struct ZDRRendererContext;
+struct ZDRResourceManager;
 
-// Every renderer context holds one registration of its GL context; with the last one the resource
-// manager of that GL context goes.
+// The resource manager of all GL contexts that share objects with this one. Null when there is none
+// and none is to be made.
+HBRef<ZDRResourceManager> ZDRResourceManagerRegistryGetResourceManagerForContext(
+    const HGLContext* glContext, bool create);
+
+// Every renderer context holds one registration of its GL context. With the last one in a group of
+// GL contexts that share objects, the registry lets the group's resource manager go.
 void ZDRResourceManagerRegistryRetainContext(HGLContext* glContext);
 void ZDRResourceManagerRegistryReleaseContext(ZDRRendererContext* context, HGLContext* glContext);

@@ -1,8 +1,7 @@
 #pragma once
 
+#include "ZandorRuntime/Engine/ResourceManager/ZDRRectanglePacker.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRVRAMResource.h"
-
-struct ZDRRectanglePacker;
 
 extern HBClass kZDRTextureContextClass;
 
@@ -15,9 +14,11 @@ struct ZDRTexture : ZDRVRAMResource {
     double offsetX = 0, offsetY = 0;      // of the rectangle in its atlas
     bool hasMipmaps = true;               // only then a mip filter has an effect
     uint32_t targetMode = 0;              // GL_TEXTURE_2D, ...
+    std::atomic<uint64_t> samplerHash = 0; // of the sampler that GL has applied last
     uint32_t format = 0;                  // GL's pixel format
     uint32_t serverStorageSize = 0;       // bytes
-    ZDRRectanglePacker* packer = nullptr; // the atlas; not retained
+    HBRef<ZDRRectanglePacker> packer; // the atlas, null for a texture of its own
+    uint64_t lastUse = 0; // the resource manager's count of flushes
     HBRef<HBObject> clientStorage;        // kept while GL may read from it
 };
 

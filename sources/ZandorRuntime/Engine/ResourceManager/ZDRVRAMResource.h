@@ -1,8 +1,19 @@
 #pragma once
 
+#include "Host/GL/HGLContext.h"
 #include "ZandorRuntime/Foundation/ZDRList.h"
 
+struct ZDRRendererContext;
+
 extern HBClass kZDRVRAMResourceContextClass;
+
+// Where a GL object was made, so that any thread can let it go, also when the engine has gone on to
+// another GL context.
+struct ZDRGLOrigin {
+    HBRef<HBObject> shareGroup;
+    HBWeak<HGLContext> glContext;
+    HBWeak<ZDRRendererContext> counter; // its figures of what is alive have gone up
+};
 
 // The head of everything that the engine keeps on the GPU: textures, buffers, programs, kernels.
 // The links belong to the resource manager's list of what is resident.
@@ -15,6 +26,11 @@ struct ZDRVRAMResource : ZDRLinkable {
     // Made outside and attached to its source: never deleted by the engine.
     bool isAttachment = false;
     void* computeMemory = nullptr;
+
+    ZDRGLOrigin origin;
+    // GL's word that the object is complete. Other contexts wait for it once. Null: they needn't.
+    void* fence = nullptr;
+    std::atomic<bool> isComplete = true;
 };
 
 uint64_t ZDRVRAMResourceGetID(const ZDRVRAMResource* resource);

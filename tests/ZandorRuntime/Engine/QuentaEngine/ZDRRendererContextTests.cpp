@@ -117,7 +117,7 @@ TEST_P(RendererContext, DeletesItsVertexArraysWhereTheyBelong)
             glBindVertexArray(0);
         }
         auto owner = ZDRRendererContextCreateWithGLContext(other);
-        owner->vertexArrays.set(mesh, otherName);
+        owner->vertexArrays.set(mesh, {otherName});
         glGenVertexArrays(1, &name);
         glBindVertexArray(name);
         glBindVertexArray(0);

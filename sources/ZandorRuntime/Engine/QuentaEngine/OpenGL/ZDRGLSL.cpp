@@ -1,7 +1,7 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRGLSL.h"
 
 #include "Host/Base/HBFormat.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContextInternal.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Utils/ZDRUtils.h"
 
@@ -70,7 +70,7 @@ uint32_t ZDRCreateProgramObject(ZDRRendererContext* context, const HBString* ver
     const HBString* fragmentSource, bool passUnchanged, HBMutableString* errorString)
 {
     GLuint program = glCreateProgram();
-    context->stats.prgCount++;
+    ZDRRendererContextCountAlive(context, &ZDRRendererContextStats::prgCount, 1);
     bool compiled = !vertexSource
         || compileAndAttachShader(
             context, vertexSource, GL_VERTEX_SHADER, program, passUnchanged, errorString);
@@ -87,7 +87,7 @@ uint32_t ZDRCreateProgramObject(ZDRRendererContext* context, const HBString* ver
         return program;
     appendLog(errorString, glGetProgramInfoLog, program);
     glDeleteProgram(program);
-    context->stats.prgCount--;
+    ZDRRendererContextCountAlive(context, &ZDRRendererContextStats::prgCount, -1);
     return 0;
 }
 

@@ -56,7 +56,10 @@ static void readCapabilities(ZDRRendererContext* context)
     if (!lock)
         return;
     glGetIntegerv(GL_MAX_TEXTURE_IMAGE_UNITS, &context->maxTextureUnits);
-    GLint largest = 0;
+    glGetIntegerv(GL_MAX_VERTEX_ATTRIBS, &context->maxAttributes);
+    GLint units = 0, largest = 0;
+    glGetIntegerv(GL_MAX_COMBINED_TEXTURE_IMAGE_UNITS, &units);
+    context->uploadUnit = uint32_t(std::max(units, 1)) - 1;
     glGetIntegerv(GL_MAX_TEXTURE_SIZE, &largest);
     if (!context->maxTextureWidth)
         context->maxTextureWidth = largest;
@@ -64,29 +67,12 @@ static void readCapabilities(ZDRRendererContext* context)
         context->maxTextureHeight = largest;
 }
 
-// Vertex arrays belong to one GL context and may only be deleted while it is current. This thread
-// need not have it, so they wait until it is locked next.
-static void forgetVertexArrays(ZDRRendererContext* context)
-{
-    std::vector<GLuint> names;
-    for (auto [mesh, name] : context->vertexArrays)
-        names.push_back(name);
-    context->vertexArrays.clear();
-    context->boundMesh = nullptr;
-    context->boundMeshElement = nullptr;
-    if (names.empty() || !context->glContext)
-        return;
-    context->stats.vaoCount -= uint32_t(names.size());
-    context->glContext->whenCurrent(
-        [names] { glDeleteVertexArrays(GLsizei(names.size()), names.data()); });
-}
-
 void ZDRRendererContextSetGLContext(ZDRRendererContext* context, HGLContext* glContext)
 {
     if (context->glContext == glContext)
         return;
     if (context->glContext) {
-        forgetVertexArrays(context);
+        ZDRRendererContextForgetVertexArrays(context);
         ZDRResourceManagerRegistryReleaseContext(context, context->glContext);
     }
     context->glContext = glContext;

@@ -6,17 +6,24 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContextStats.h"
 #include "ZandorRuntime/Math/ZDRColor4.h"
 
+struct ZDRBufferObject;
 struct ZDREffectSlot;
+struct ZDREngineContext;
 struct ZDRFXGLSLProgram;
 struct ZDRFXGLSLProgramObject;
+struct ZDRFXProgram;
 struct ZDRFramebuffer;
+struct ZDRImage;
 struct ZDRMesh;
 struct ZDRMeshElement;
+struct ZDRMeshSource;
 struct ZDRResourceManager;
 struct ZDRTexture;
 struct ZDRTextureSampler;
+struct ZDRVRAMResource;
 struct ZDRValue;
 struct ZDRVector2;
+enum ZDRBufferObjectTarget : uint32_t;
 
 extern HBClass kZDRRendererContextContextClass;
 
@@ -43,6 +50,8 @@ struct ZDRRendererContext : HBObject {
     // Read from the GL context.
     ZDRRendererContextProfile profile = kZDRProfileLegacy;
     int32_t maxTextureUnits = 0;
+    int32_t maxAttributes = 0;
+    uint32_t uploadUnit = 0;                          // a texture unit that no material uses
     double maxTextureWidth = 0, maxTextureHeight = 0; // 0: as GL says
     uint32_t sampleCount = 0;
     uint32_t backBufferBytesPerPixel = 0;
@@ -60,6 +69,7 @@ struct ZDRRendererContext : HBObject {
     bool hasEnvironmentMapping = true;
     bool cullsFromMaterialProperties = true;
     bool blends = true;
+    uint32_t depthFunction = 0x0203; // GL_LEQUAL, as it was last set here
     bool destinationIsPremultiplied = false;
     ZDRColor4 materialModulation{1, 1, 1, 1}; // times the colour of every element
     HBRef<HBMutableDictionary> values;        // null when empty
@@ -68,9 +78,19 @@ struct ZDRRendererContext : HBObject {
     uint32_t unitTargets[32] = {}; // the texture target bound on each unit, 0 for none
     uint32_t unitsUsed = 0;
 
-    HBRef<ZDRFXGLSLProgramObject> programObject;    // bound
-    HBTable<const ZDRMesh*, uint32_t> vertexArrays; // their names belong to the GL context
-    const ZDRMesh* boundMesh = nullptr;
+    HBRef<ZDRFXGLSLProgramObject> programObject; // bound
+    const ZDRFXProgram* boundProgram = nullptr;  // as the engine has noted it
+
+    // Vertex arrays belong to the GL context. Meshes die and change on any thread.
+    struct VertexArray {
+        uint32_t name = 0;
+        int64_t vertexCount = 0;
+    };
+    HBMutex vertexArrayMutex{"vertex arrays"};
+    HBTable<const ZDRMesh*, VertexArray> vertexArrays;
+    std::atomic<const ZDRMesh*> boundMesh = nullptr;
+    static const ZDRMesh* unknownMesh() { return reinterpret_cast<const ZDRMesh*>(-1); }
+    int64_t boundVertexCount = 0;
     const ZDRMeshElement* boundMeshElement = nullptr;
     struct ElementDraw {
         uint32_t mode = 0, indexCount = 0, indexType = 0; // GL's mode and type
@@ -227,18 +247,105 @@ void ZDRRendererContextSetMatrix4x4UniformAtLocation(
 void ZDRRendererContextSetValueUniformAtLocation(
     ZDRRendererContext* context, int32_t location, const ZDRValue* value);
 
-// Textures. The name is not read.
+// Null when it can't be made. Texts and tables that are known already give the program object that
+// there is.
+HBRef<ZDRVRAMResource> ZDRRendererContextCreateProgramObjectForProgram(
+    ZDRRendererContext* context, ZDRResourceManager* manager, ZDRFXProgram* program);
+void ZDRRendererContextBindProgram(
+    ZDRRendererContext* context, uint64_t word, const ZDRFXProgram* program); // notes it
+
+// The `...Delete...` functions may be called on any thread, with any renderer context or none: GL
+// objects go as soon as a GL context that has them is current. What is locked or an attachment
+// stays.
+void ZDRRendererContextDeleteProgramObject(
+    ZDRRendererContext* context, ZDRVRAMResource* programObject);
+
+// Textures
+
+// At most as large as the renderer context wants. Null for a picture that can't be read.
+HBRef<ZDRTexture> ZDRRendererContextCreateTextureWithImage(
+    ZDRRendererContext* context, ZDRImage* image, const ZDRTextureSampler* sampler);
+void ZDRRendererContextUpdateSubTextureWithImage(
+    ZDRRendererContext* context, uint32_t name, int32_t x, int32_t y, ZDRImage* image);
+HBRef<ZDRTexture> ZDRRendererContextCreateTextureWithSize(ZDRRendererContext* context, double width,
+    double height, const ZDRTextureSampler* sampler, bool force2D);
+HBRef<ZDRTexture> ZDRRendererContextCreateTextureWithSize(ZDRRendererContext* context, double width,
+    double height, const ZDRTextureSampler* sampler, bool force2D, bool forceRectangle,
+    uint32_t internalFormat, uint32_t format, uint32_t type);
+HBRef<ZDRTexture> ZDRRendererContextCreateDepthTextureWithSize(
+    ZDRRendererContext* context, double width, double height, const ZDRTextureSampler* sampler);
+void ZDRRendererContextDeleteTexture(ZDRRendererContext* context, ZDRTexture* texture);
+
+// The sampler may be null. The name is not read.
 void ZDRRendererContextBindTexture(ZDRRendererContext* context, ZDRTexture* texture,
     ZDRTextureSampler* sampler, const HBString* name, int32_t unit);
+void ZDRRendererContextUnbindTexture(
+    ZDRRendererContext* context, const ZDRTexture* texture, int32_t unit);
+void ZDRRendererContextUnbindTextureUnits(ZDRRendererContext* context);
+// To the bound texture.
+void ZDRRendererContextApplyTextureSampler(
+    ZDRRendererContext* context, ZDRTexture* texture, const ZDRTextureSampler* sampler);
 // Binds the slot's texture, or its image, and tells the program the unit and the image transform.
 // False when there is neither.
 bool ZDRRendererContextBindEffectSlot(ZDRRendererContext* context, ZDRResourceManager* manager,
     ZDREffectSlot* slot, int32_t samplerLocation, int32_t unit, int32_t matrixLocation);
+// Lets the application draw the slot's texture for this frame. False when it doesn't want to.
+bool ZDRRendererContextExecuteSlotTextureProxy(ZDRRendererContext* context,
+    ZDRResourceManager* manager, ZDREngineContext* engineContext, ZDREffectSlot* slot);
+
 // A ZDRTextureType: that of the sampler, if any, or else one for the image's type.
 int32_t ZDRRendererContextInferTextureTypeForImageTypeAndTextureSampler(
     int32_t imageType, const ZDRTextureSampler* sampler);
+// GL's targets.
+uint32_t ZDRRendererContextInferTextureTargetForImageTypeAndTextureSampler(
+    int32_t imageType, const ZDRTextureSampler* sampler);
+uint32_t ZDRRendererContextInferTextureTargetForTextureSampler(const ZDRTextureSampler* sampler);
+bool ZDRRendererContextTextureSupportsAllWrapsMode(
+    ZDRRendererContext* context, const ZDRTexture* texture);
+bool ZDRRendererContextTextureSamplerAllowsPacking(const ZDRTextureSampler* sampler);
+// Mipmaps and repetition need sides that are powers of two on some renderers.
+bool ZDRRendererContextTextureSamplerImpliesPow2TextureSize(const ZDRTextureSampler* sampler);
+uint32_t ZDRGLFormatToComponentCount(uint32_t format);
+uint32_t ZDRGLTextureTypePixelSize(uint32_t format, uint32_t type); // bytes
 
-// Framebuffers nest over the one that was bound before the first.
+// Meshes. What is bound already costs a comparison. Vertex data that can change is sent again each
+// time its mesh is bound; an element with an index outside of the vertices draws nothing.
+void ZDRRendererContextBindMesh(
+    ZDRRendererContext* context, ZDRResourceManager* manager, ZDRMesh* mesh);
+void ZDRRendererContextBindMeshElement(
+    ZDRRendererContext* context, ZDRResourceManager* manager, ZDRMeshElement* element);
+void ZDRRendererContextRenderResidentMeshElement(
+    ZDRRendererContext* context, ZDRMeshElement* element); // the bound one
+void ZDRRendererContextBindReset(ZDRRendererContext* context, ZDRResourceManager* manager);
+
+int32_t ZDRRendererContextGetMaxAttributesCount(const ZDRRendererContext* context);
+void ZDRRendererContextDisableAttributeAtIndex(ZDRRendererContext* context, int32_t place);
+// Tells the bound vertex array where one source lies in the bound buffer.
+void ZDRRendererContextSetupResidentMeshSourceAtLocation(ZDRRendererContext* context,
+    const ZDRMeshSource* source, const ZDRBufferObject* buffer, int32_t place);
+
+// On any thread: the mesh, or the buffers behind all of them, have changed or gone.
+void ZDRRendererContextMeshWillDie(ZDRRendererContext* context, const ZDRMesh* mesh);
+void ZDRRendererContextForgetVertexArrays(ZDRRendererContext* context);
+
+// Buffers. A source that has fewer values than there are vertices is filled up.
+HBRef<ZDRBufferObject> ZDRRendererContextCreateBufferObjectForMeshSource(
+    ZDRRendererContext* context, ZDRMeshSource* source, int64_t vertexCount = 0);
+HBRef<ZDRBufferObject> ZDRRendererContextCreateBufferObjectForMeshElement(
+    ZDRRendererContext* context, ZDRMeshElement* element);
+HBRef<ZDRBufferObject> ZDRRendererContextAllocateBufferObject(
+    ZDRRendererContext* context, ZDRBufferObjectTarget target, uint32_t size);
+void ZDRRendererContextUploadMeshSourceToBufferObject(
+    ZDRRendererContext* context, ZDRMeshSource* source, ZDRBufferObject* buffer);
+void ZDRRendererContextUploadMeshElementToBufferObject(
+    ZDRRendererContext* context, ZDRMeshElement* element, ZDRBufferObject* buffer);
+void ZDRRendererContextDeleteBufferObject(ZDRRendererContext* context, ZDRBufferObject* buffer);
+
+// Framebuffers. Makes what the record describes. False, after an error log, when GL can't draw into
+// it; it is to be deleted all the same.
+bool ZDRRendererContextSetupFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* framebuffer);
+void ZDRRendererContextDeleteFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* framebuffer);
+// They nest over the one that was bound before the first.
 void ZDRRendererContextBindFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* framebuffer);
 void ZDRRendererContextUnbindFramebuffer(ZDRRendererContext* context);
 // Copies colour and depth, samples merged. The rectangle is (x0, y0, x1, y1), by default the whole
@@ -252,6 +359,3 @@ void ZDRRendererContextFinishStats(ZDRRendererContext* context);
 void ZDRRendererContextCopyStats(ZDRRendererContext* context, ZDRRendererContextStats* copy);
 void ZDRRendererContextLogStats(const ZDRRendererContext* context);
 void ZDRRenderContextSetBackBufferSize(ZDRRendererContext* context, double width, double height);
-
-// Mipmaps and repetition need sides that are powers of two on some renderers.
-bool ZDRRendererContextTextureSamplerImpliesPow2TextureSize(const ZDRTextureSampler* sampler);

@@ -7,6 +7,12 @@ static bool isLegacy(const ZDRRendererContext* context)
     return context->profile == kZDRProfileLegacy;
 }
 
+static void setDepthFunction(ZDRRendererContext* context, GLenum function)
+{
+    glDepthFunc(function);
+    context->depthFunction = function;
+}
+
 static void setEnabled(GLenum capability, bool enable)
 {
     if (enable)
@@ -52,7 +58,7 @@ void ZDRRendererContextSetDefaultOptions(ZDRRendererContext* context)
     glEnable(GL_DEPTH_TEST);
     glEnable(GL_CULL_FACE);
     glCullFace(GL_BACK);
-    glDepthFunc(GL_LEQUAL);
+    setDepthFunction(context, GL_LEQUAL);
     glDepthMask(true);
     if (isLegacy(context)) {
         glDisable(GL_LIGHTING);
@@ -118,7 +124,7 @@ void ZDRRendererContextSetEnableWriteToDepth(ZDRRendererContext* context, bool e
 
 void ZDRRendererContextSetEnableReadsFromDepth(ZDRRendererContext* context, bool enable)
 {
-    glDepthFunc(enable ? GL_LEQUAL : GL_ALWAYS);
+    setDepthFunction(context, enable ? GL_LEQUAL : GL_ALWAYS);
     context->stats.rssSwitches++;
 }
 
