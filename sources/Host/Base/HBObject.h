@@ -310,6 +310,12 @@ template <class T, class U> HBRef<T> HBCast(HBRef<U>&& object)
 
 // The same object, or both null, or equal as their type decides. One null is not equal.
 bool HBEqual(const HBObject* a, const HBObject* b);
+// Takes references, too, also temporary ones.
+template <class A, class B>
+requires(!std::is_pointer_v<A> || !std::is_pointer_v<B>) bool HBEqual(const A& a, const B& b)
+{
+    return HBEqual(static_cast<const HBObject*>(a), static_cast<const HBObject*>(b));
+}
 size_t HBHash(const HBObject* object);
 
 // Types whose objects can equal each other have the lower ids. All others are equal when identical.

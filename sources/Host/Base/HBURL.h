@@ -40,7 +40,7 @@ private:
 // Null for an empty text and for one that is no URL.
 HBRef<HBURL> HBURLCreate(std::string_view text, HBURL* base = nullptr);
 // A relative path stays the URL's text, with the working folder as its base.
-HBRef<HBURL> HBURLCreateWithFileSystemPath(std::string_view path, bool isFolder);
+HBRef<HBURL> HBURLCreateWithFileSystemPath(std::string_view path, bool isFolder = false);
 // A path that stands in a document: a relative one gets the document's folder as its base. Without
 // a folder it stays relative, and names no file.
 HBRef<HBURL> HBURLCreateWithPathInFolder(std::string_view path, const HBURL* folder);

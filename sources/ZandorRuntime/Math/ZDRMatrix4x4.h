@@ -1,25 +1,16 @@
 #pragma once
 
+#include "Host/Compositor/HCTransform3D.h"
 #include "ZandorRuntime/Math/ZDRVector4.h"
 
 struct ZDRQuaternion;
 
-// A transform of row vectors: p' = p m.
-//
-//   m[0]   m[1]   m[2]   m[3]      image of the x axis, 0
-//   m[4]   m[5]   m[6]   m[7]      image of the y axis, 0
-//   m[8]   m[9]   m[10]  m[11]     image of the z axis, 0
-//   m[12]  m[13]  m[14]  m[15]     translation,         1
-//
-// The product a x b applies a first: world = local x parent's world. Read in column-major order,
-// as OpenGL does, the same numbers are the transform of column vectors.
-struct ZDRMatrix4x4 {
-    double m[16] = {};
-    bool operator==(const ZDRMatrix4x4&) const = default;
-};
+// The transforms of the host's compositor. The product a x b applies a first: world = local x
+// parent's world. Read in column-major order, as OpenGL does, the same numbers are the transform of
+// column vectors.
+using ZDRMatrix4x4 = HCTransform3D;
 
-inline constexpr ZDRMatrix4x4 kZDRMatrix4x4Identity{
-    {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}};
+inline constexpr const ZDRMatrix4x4& kZDRMatrix4x4Identity = kHCTransform3DIdentity;
 
 inline const ZDRMatrix4x4& ZDRMatrix4x4GetIdentity()
 {

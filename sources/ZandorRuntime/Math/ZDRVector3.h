@@ -5,7 +5,8 @@
 struct HBArray;
 struct HBDictionary;
 struct HBError;
-struct ZDRMatrix4x4;
+struct HCTransform3D;
+using ZDRMatrix4x4 = HCTransform3D;
 
 // Three doubles: a point, a direction, a scale, or angles about X, Y and Z. What holds for all
 // value types stands in ZDRVector2.h.

@@ -1,4 +1,4 @@
-#include "Host/Base/HBArray.h"
+#include "Host/Base/HBArrayOf.h"
 
 #include "Host/Base/HBNumber.h"
 #include "Host/Base/HBString.h"
@@ -88,4 +88,21 @@ TEST(HBArray, IsWholeWhenARemovedElementDies)
     array->append(HBRef<HBObject>(HBCreate<Watcher>()));
     array->removeAll();
     EXPECT_EQ(seenCount, 0);
+}
+
+TEST(HBArrayOf, HoldsOnlyElementsOfItsType)
+{
+    auto mixed = HBMutableArrayCreate();
+    mixed->append("a"_hb);
+    mixed->append(HBNumberCreate(1));
+    mixed->append("b"_hb);
+    HBArrayOf<HBString> texts(mixed);
+    mixed->removeAll();
+    std::string joined;
+    for (HBString* text : HBArrayOf<HBString>(texts.get()))
+        joined += text->text();
+    EXPECT_EQ(joined, "ab");
+    EXPECT_EQ(HBArrayOf<HBString>(texts.get()).get(), texts.get());
+    for (HBString* text : HBArrayOf<HBString>(nullptr))
+        FAIL() << text->text();
 }
