@@ -3,6 +3,7 @@
 #include "Host/Base/HBFile.h"
 #include "Host/Graphics/HGImageSource.h"
 #include "Host/Graphics/HGImageWriter.h"
+#include "StoredFiles.h"
 
 #include <algorithm>
 #include <epoxy/gl.h>
@@ -107,7 +108,7 @@ static Difference compare(const HGImage* actual, const HGImage* expected, int32_
 void expectPicture(const HGImage* picture, const char* name, int32_t tolerance)
 {
     ASSERT_TRUE(picture);
-    auto data = HBFileRead(std::string(VORLANE_TESTS_FOLDER "/") + name);
+    auto data = HBFileRead(storedFile(name));
     auto source = data ? HGImageSourceCreateWithData(data) : nullptr;
     auto expected = source ? HGImageSourceCreateImage(source) : nullptr;
     Difference difference = compare(picture, expected, tolerance);

@@ -1,6 +1,6 @@
 #include "ZandorIO/SceneFixtures.h"
 
-#include "Host/Base/HBArray.h"
+#include "DamagedLists.h"
 #include "Host/Base/HBPropertyList.h"
 #include "Host/Graphics/HGImageWriter.h"
 #include "LogLines.h"
@@ -33,48 +33,6 @@ static void use(Load loaded)
     save(scene, folder / "again.zdr");
 }
 
-static HBRef<HBObject> makeSenselessValue(std::mt19937& random)
-{
-    switch (random() % 7) {
-    case 0:
-        return HBNumberCreate(-1);
-    case 1:
-        return HBNumberCreate(INT32_MAX);
-    case 2:
-        return HBNumberCreate(INT64_MAX);
-    case 3:
-        return HBNumberCreate(std::nan(""));
-    case 4:
-        return HBStringCreate("");
-    case 5:
-        return HBArrayCreate();
-    }
-    return HBDictionaryCreate();
-}
-
-// A copy in which about one value in `rarity` has been replaced.
-static HBRef<HBObject> corrupt(HBObject* value, std::mt19937& random, int rarity)
-{
-    if (random() % uint32_t(rarity) == 0)
-        return makeSenselessValue(random);
-    if (auto dictionary = HBCast<HBDictionary>(value)) {
-        auto copy = HBMutableDictionaryCreate();
-        for (auto [key, member] : *dictionary)
-            copy->set(key, corrupt(member, random, rarity));
-        return copy;
-    }
-    if (auto array = HBCast<HBArray>(value)) {
-        auto copy = HBMutableArrayCreate();
-        for (HBObject* member : *array) {
-            copy->append(corrupt(member, random, rarity));
-            if (random() % uint32_t(rarity) == 0)
-                copy->append(member);
-        }
-        return copy;
-    }
-    return value;
-}
-
 // Cut short, or with a few other bits.
 static HBRef<HBData> damageBytes(const HBData* whole, std::mt19937& random)
 {
@@ -96,8 +54,11 @@ protected:
         ZDRGeometry* geometry = ZDRNodeGetGeometry(findNode(scene, "c"));
         auto bitmap = HGBitmapCreate(4, 4);
         auto picture = HGBitmapCopyEncoded(bitmap, HGFileFormat::PNG);
-        ZDREffectSlotSetImage(diffuseOf(ZDRGeometryGetMaterialAtIndex(geometry, 0)),
-            ZDRImageCreateWithData(picture).get());
+        auto image = ZDRImageCreateWithData(picture);
+        ZDREffectSlotSetImage(diffuseOf(ZDRGeometryGetMaterialAtIndex(geometry, 0)), image);
+        ZDREffectSlotSetImage(ZDRSceneGetBackgroundMap(scene, true), image);
+        ZDREffectSlotSetImage(
+            ZDRLightGetGobo(ZDRNodeGetLight(findNode(scene, "light")), true), image);
         ZDRGeometrySetMesh(
             geometry, ZDRMeshCreateCopyWithInterleavedSources(makeQuad().get()).get());
         auto options = HBDictionaryCreate({{kZDRIOSerializationKeepsReferencesToFiles, kHBFalse}});
@@ -135,8 +96,14 @@ TEST_F(DamagedArchive, DoesNoHarmInsideAZipFile)
 TEST_F(DamagedArchive, DoesNoHarmWithSenselessValues)
 {
     auto tree = HBPropertyListCreateWithData(file);
-    for (int i = 0; i < 300; i++) {
-        if (auto data = HBPropertyListCreateData(corrupt(tree, random, 60 + i).get()))
+    for (uint32_t rarity = 60; rarity < 360; rarity++) {
+        auto damaged = damage(tree, [&](HBObject* value) -> std::optional<HBRef<HBObject>> {
+            if (random() % rarity)
+                return {};
+            auto others = substitutesFor(value);
+            return others[random() % others.size()];
+        });
+        if (auto data = HBPropertyListCreateData(damaged))
             use(load(ZDRSceneSourceCreateWithData(data)));
     }
 }

@@ -3,10 +3,13 @@
 #include "Host/Base/HBArray.h"
 #include "Host/Base/HBPropertyList.h"
 #include "LogLines.h"
+#include "StoredFiles.h"
+#include "ZandorIO/ZDRIOHKZipFileArchive.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
 #include "ZandorRuntime/Core/ZDRGenericSource.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRImageLoading.h"
 
 #include <csignal>
 #include <sys/resource.h>
@@ -43,6 +46,46 @@ TEST(ZDRSceneArchive, BringsASceneBackFromFilesAndData)
         expectScene(loadFile(folder / name).scene.get());
         auto data = HBFileRead(folder / name);
         expectScene(load(ZDRSceneSourceCreateWithData(data)).scene.get());
+    }
+}
+
+// What is in the file but its date, as bytes.
+static HBRef<HBData> copyContent(const std::string& path)
+{
+    HBRef<HBData> data = HBFileRead(path);
+    auto list = HBCast<HBDictionary>(HBPropertyListCreateWithData(data));
+    if (auto zipped = list->get<HBData>("zippedData"_hb)) {
+        data = ZDRIOCreateUnzippedData(zipped);
+        list = HBCast<HBDictionary>(HBPropertyListCreateWithData(data));
+    }
+    auto content = HBDictionaryCreateMutableCopy(list);
+    content->remove("created"_hb);
+    return HBPropertyListCreateData(content);
+}
+
+// Files that earlier versions have written, one of them with its picture beside it.
+TEST(ZDRSceneArchive, OpensStoredFilesAndWritesThemTheSame)
+{
+    TemporaryFolder folder;
+    for (bool isZipped : {false, true}) {
+        auto path =
+            storedFile(isZipped ? "ZandorIO/Archives/Zipped.zdr" : "ZandorIO/Archives/Scene.zdr");
+        auto scene = loadFile(path).scene;
+        expectScene(scene);
+        ASSERT_TRUE(scene) << path;
+        ZDRNode* node = findNode(scene, "c");
+        ZDRMaterial* material = ZDRGeometryGetMaterialAtIndex(ZDRNodeGetGeometry(node), 0);
+        ASSERT_TRUE(diffuseOf(material)->image);
+        EXPECT_EQ(ZDRImageGetSize(diffuseOf(material)->image), (ZDRVector2{2, 2}));
+        EXPECT_NEAR(xAt(scene, "b", 0.25), 5, 1e-6);
+        xAt(scene, "c", 1); // at the second key
+        EXPECT_NEAR(ZDRTransformsGetScale(node->transforms).x, 2, 1e-6);
+
+        auto options = HBDictionaryCreate({{kZDRIOSerializationDestinationURL, urlOf(path).get()},
+            {kZDRIOCreatePropertyListShouldZip, HBBooleanFor(isZipped)}});
+        ASSERT_TRUE(save(scene, folder / "again.zdr", options));
+        auto before = copyContent(path), after = copyContent(folder / "again.zdr");
+        EXPECT_TRUE(HBEqual(before, after)) << path;
     }
 }
 

@@ -1,51 +1,8 @@
-#include "Host/Base/HBData.h"
+#include "DamagedLists.h"
 #include "LogLines.h"
 #include "ZandorRuntime/Animation/AnimatedScene.h"
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
-
-#include <cmath>
-#include <functional>
-
-// One value of each kind and size that a reader must not trust.
-static std::vector<HBRef<HBObject>> createBadValues()
-{
-    std::vector<HBRef<HBObject>> values{nullptr, HBStringCreate("text"), HBRef<HBObject>(kHBTrue),
-        HBArrayCreate(), HBDictionaryCreate(), HBDataCreate("1234567", 7)};
-    for (int64_t number : {int64_t(-1), int64_t(0), int64_t(1), int64_t(2), int64_t(5), int64_t(11),
-             int64_t(14), int64_t(1) << 30, int64_t(INT32_MAX), int64_t(INT32_MIN), INT64_MAX})
-        values.push_back(HBNumberCreate(number));
-    for (double number : {0.5, -1e300, double(INFINITY), double(NAN)})
-        values.push_back(HBNumberCreate(number));
-    return values;
-}
-
-using Visit = std::function<void(HBObject* changed)>;
-
-// Shows copies of a property list, each with another value in place of one of those inside.
-static void changeEachValue(
-    HBObject* value, const std::vector<HBRef<HBObject>>& others, const Visit& visit)
-{
-    for (const auto& other : others)
-        visit(other);
-    if (auto dictionary = HBCast<HBDictionary>(value)) {
-        for (auto [key, entry] : *dictionary) {
-            changeEachValue(entry, others, [&, key = key](HBObject* changed) {
-                auto copy = HBDictionaryCreateMutableCopy(dictionary);
-                copy->set(key, changed);
-                visit(copy);
-            });
-        }
-    } else if (auto array = HBCast<HBArray>(value)) {
-        for (int64_t i = 0; i < array->count(); i++) {
-            changeEachValue(array->at(i), others, [&](HBObject* changed) {
-                auto copy = HBArrayCreateMutableCopy(array);
-                copy->replace(i, changed);
-                visit(copy);
-            });
-        }
-    }
-}
 
 static HBRef<HBObject> archiveKeys()
 {
@@ -91,7 +48,6 @@ TEST_F(DamagedAnimations, LeaveNothingBehind)
 {
     LogLines log;
     moveTo({4, 5, 6});
-    auto badValues = createBadValues();
     int playedCount = 0;
     auto play = [&](HBObject* list) {
         auto group = ZDRAnimationGroupCreate();
@@ -111,6 +67,6 @@ TEST_F(DamagedAnimations, LeaveNothingBehind)
     char records[40] = {};
     for (const auto& keys : {archiveKeys(), archiveOldKeys("data"_hb, HBDataCreate(records, 40)),
              archiveOldKeys("keyframes"_hb, archivePairs())})
-        changeEachValue(archiveGroup(keys).get(), badValues, play);
+        damageEachValue(archiveGroup(keys).get(), play);
     EXPECT_GT(playedCount, 0);
 }

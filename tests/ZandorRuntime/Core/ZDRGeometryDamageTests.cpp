@@ -1,3 +1,4 @@
+#include "DamagedLists.h"
 #include "Host/Graphics/HGImage.h"
 #include "LogLines.h"
 #include "ZandorIO/ZDRLibrary.h"
@@ -7,10 +8,9 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
+#include "ZandorRuntime/Core/ZDRTransforms.h"
 
 #include <gtest/gtest.h>
-
-#include <cmath>
 
 // A geometry whose material has something to archive under each key.
 static HBRef<ZDRGeometry> makeFullGeometry()
@@ -19,9 +19,13 @@ static HBRef<ZDRGeometry> makeFullGeometry()
     ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(material);
     const uint8_t pixel[] = {1, 2, 3, 255};
     auto image = ZDRImageCreateWithHGImage(HGImageCreate({1, 1, 4}, pixel, sizeof pixel).get());
+    auto tiling = ZDRTransformsCreate();
+    ZDRTransformsSetScale(tiling, {2, 2, 1});
     for (int32_t property : {kZDREffectPropertyDiffuse, kZDREffectPropertyNormal}) {
         ZDREffectCommonProfileSetImage(profile, property, image);
         ZDREffectCommonProfileSetUVSet(profile, property, 1);
+        ZDREffectCommonProfileSetIntensity(profile, property, 0.5f);
+        ZDREffectCommonProfileSetImageTransforms(profile, property, tiling);
         ZDREffectCommonProfileSetTextureSampler(profile, property, ZDRTextureSamplerCreate().get());
     }
     ZDRMaterialSetName(material, "paint"_hb);
@@ -52,26 +56,6 @@ static bool read(HBObject* list, ZDRLibrary* library)
     return ZDRFinalizeDeserialization(library, library, list, nullptr) && isComplete;
 }
 
-// A copy with another value, or none, in the place that the count-down ends at.
-static HBRef<HBObject> replaceOne(HBObject* value, int& countDown, HBObject* other)
-{
-    if (!countDown--)
-        return other;
-    if (auto dictionary = HBCast<HBDictionary>(value)) {
-        auto copy = HBMutableDictionaryCreate();
-        for (auto [key, member] : *dictionary)
-            copy->set(key, replaceOne(member, countDown, other));
-        return copy;
-    }
-    if (auto array = HBCast<HBArray>(value)) {
-        auto copy = HBMutableArrayCreate();
-        for (HBObject* member : *array)
-            copy->append(replaceOne(member, countDown, other));
-        return copy;
-    }
-    return value;
-}
-
 static void expectSound(ZDRMaterial* material)
 {
     ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(material);
@@ -95,28 +79,18 @@ TEST(ZDRGeometryArchive, TakesNoHarmFromAnyWrongValue)
     auto list = archive(library);
     ASSERT_TRUE(read(list, ZDRLibraryCreate().get()));
 
-    const HBRef<HBObject> wrongValues[] = {nullptr, HBNumberCreate(-1), HBNumberCreate(INT64_MAX),
-        HBNumberCreate(std::nan("")), HBNumberCreate(1e300), HBStringCreate("text"), kHBTrue,
-        HBArrayCreate({"1"_hb}), HBDictionaryCreate({{"1"_hb, "1"_hb}})};
-    int places = 0;
-    for (bool isPastTheEnd = false; !isPastTheEnd; places++) {
-        for (HBObject* wrong : wrongValues) {
-            int countDown = places;
-            auto damaged = replaceOne(list, countDown, wrong);
-            isPastTheEnd = countDown >= 0;
-            auto found = ZDRLibraryCreate();
-            if (damaged)
-                read(damaged, found);
-            ZDRLibraryApplyEntriesWithType(found, ZDRMaterialGetTypeID(),
-                [](HBObject* entry) { expectSound(static_cast<ZDRMaterial*>(entry)); });
-            ZDRLibraryApplyEntriesWithType(found, ZDRGeometryGetTypeID(), [](HBObject* entry) {
-                auto geometry = static_cast<ZDRGeometry*>(entry);
-                EXPECT_EQ(geometry->bindInfos->count(), geometry->materials->count());
-            });
-            EXPECT_TRUE(read(archive(found).get(), ZDRLibraryCreate().get()))
-                << "after value " << places;
-        }
+    damageEachValue(list, [&](HBObject* damaged) {
+        auto found = ZDRLibraryCreate();
+        if (damaged)
+            read(damaged, found);
+        ZDRLibraryApplyEntriesWithType(found, ZDRMaterialGetTypeID(),
+            [](HBObject* entry) { expectSound(static_cast<ZDRMaterial*>(entry)); });
+        ZDRLibraryApplyEntriesWithType(found, ZDRGeometryGetTypeID(), [](HBObject* entry) {
+            auto geometry = static_cast<ZDRGeometry*>(entry);
+            EXPECT_EQ(geometry->bindInfos->count(), geometry->materials->count());
+        });
+        EXPECT_TRUE(read(archive(found).get(), ZDRLibraryCreate().get()))
+            << HBCopyDescription(damaged)->text();
         log.take();
-    }
-    EXPECT_GT(places, 100);
+    });
 }
