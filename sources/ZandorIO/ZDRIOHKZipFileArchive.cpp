@@ -1,12 +1,12 @@
 #include "ZandorIO/ZDRIOHKZipFileArchive.h"
 
 #include "Host/Base/HBArray.h"
+#include "Host/Base/HBByteReader.h"
 #include "Host/Base/HBFile.h"
 #include "Host/Base/HBNumber.h"
 #include "ZandorIO/ZDRIOHKZipWriter.h"
 
 #include <algorithm>
-#include <cstring>
 #include <fcntl.h>
 #include <optional>
 #include <sys/stat.h>
@@ -24,13 +24,49 @@ HBString* const kZDRIOHKZipFileArchiveUncompressedLength =
 
 // Reading. Nothing that a file says is used before it is known to lie in the file.
 
-template <class T> static T readAt(std::span<const uint8_t> bytes, uint64_t offset)
-{
-    T value = 0;
-    if (offset <= bytes.size() && bytes.size() - offset >= sizeof value)
-        std::memcpy(&value, bytes.data() + offset, sizeof value);
-    return value;
-}
+// Offsets in the record at the directory's end, in its 64-bit form, and in the locator that points
+// at the latter.
+enum : uint64_t {
+    kEndEntryCount = 8,
+    kEndDirectory = 16,
+    kEndLength = 20,
+    kEnd64EntryCount = 24,
+    kEnd64Directory = 48,
+    kEnd64Length = 56,
+    kLocatorRecord = 8,
+};
+
+// In what the directory says of an entry. Its name, extra field and comment follow.
+enum : uint64_t {
+    kEntryCompression = 10,
+    kEntryCRC = 16,
+    kEntryCompressedLength = 20,
+    kEntryUncompressedLength = 24,
+    kEntryNameLength = 28,
+    kEntryExtraLength = 30,
+    kEntryCommentLength = 32,
+    kEntryHeader = 42,
+    kEntryLength = 46,
+};
+
+// In a block of the extra field; the sizes are there when it is of kind 1.
+enum : uint64_t {
+    kBlockKind = 0,
+    kBlockLength = 2,
+    kBlockHeaderLength = 4,
+    kBlockUncompressedLength = 4,
+    kBlockCompressedLength = 12,
+    kBlockHeader = 20,
+    kBlockOfSizesLength = 28,
+};
+
+// In the header before the contents. The name and another extra field lie between the two.
+enum : uint64_t {
+    kHeaderCompression = 8,
+    kHeaderNameLength = 26,
+    kHeaderExtraLength = 28,
+    kHeaderLength = 30,
+};
 
 namespace {
 
@@ -42,45 +78,45 @@ struct Directory {
 
 // At the end of the file, before a comment of any length. Numbers that do not fit into its record
 // stand in a 64-bit one, which a locator before the record points at.
-static std::optional<Directory> findDirectory(std::span<const uint8_t> bytes)
+static std::optional<Directory> findDirectory(const HBByteReader& file)
 {
-    uint64_t size = bytes.size();
+    uint64_t size = file.size();
     auto readRecord64 = [&](uint64_t at) {
-        return Directory{readAt<uint64_t>(bytes, at + 24), readAt<uint64_t>(bytes, at + 48)};
+        return Directory{file.read8(at + kEnd64EntryCount), file.read8(at + kEnd64Directory)};
     };
     std::optional<Directory> found;
-    for (uint64_t back = 20; back <= std::min<uint64_t>(size, 65999); back++) {
+    for (uint64_t back = kEndLength; back <= std::min<uint64_t>(size, 65999); back++) {
         uint64_t at = size - back;
-        uint32_t signature = readAt<uint32_t>(bytes, at);
+        uint32_t signature = file.read4(at);
         if (signature == kZDRIOHKZipEndRecord && !found) {
-            found = Directory{readAt<uint16_t>(bytes, at + 8), readAt<uint32_t>(bytes, at + 16)};
+            found = Directory{file.read2(at + kEndEntryCount), file.read4(at + kEndDirectory)};
             if (found->entryCount != UINT16_MAX && found->offset != UINT32_MAX)
                 break;
         }
-        if (signature == kZDRIOHKZipEndRecord64 && back >= 56)
+        if (signature == kZDRIOHKZipEndRecord64 && back >= kEnd64Length)
             return readRecord64(at);
         uint64_t record =
-            signature == kZDRIOHKZipEndLocator64 ? readAt<uint64_t>(bytes, at + 8) : size;
-        if (size >= 57 && record <= size - 56
-            && readAt<uint32_t>(bytes, record) == kZDRIOHKZipEndRecord64)
+            signature == kZDRIOHKZipEndLocator64 ? file.read8(at + kLocatorRecord) : size;
+        if (file.contains(record, kEnd64Length) && file.read4(record) == kZDRIOHKZipEndRecord64)
             return readRecord64(record);
     }
     return found;
 }
 
 // Sizes that do not fit in 32 bits stand in a block of the extra field.
-template <class Entry> static void readSizes64(Entry& entry, std::span<const uint8_t> extra)
+template <class Entry> static void readSizes64(Entry& entry, const HBByteReader& extra)
 {
     static constexpr uint64_t kElsewhere = UINT32_MAX;
-    for (uint64_t at = 0; at + 4 <= extra.size(); at += 4 + readAt<uint16_t>(extra, at + 2)) {
-        if (readAt<uint16_t>(extra, at) != 1 || extra.size() - at < 28)
+    for (uint64_t at = 0; extra.contains(at, kBlockHeaderLength);
+         at += kBlockHeaderLength + extra.read2(at + kBlockLength)) {
+        if (extra.read2(at + kBlockKind) != 1 || !extra.contains(at, kBlockOfSizesLength))
             continue;
         if (entry.uncompressedLength == kElsewhere)
-            entry.uncompressedLength = readAt<uint64_t>(extra, at + 4);
+            entry.uncompressedLength = extra.read8(at + kBlockUncompressedLength);
         if (entry.compressedLength == kElsewhere)
-            entry.compressedLength = readAt<uint64_t>(extra, at + 12);
+            entry.compressedLength = extra.read8(at + kBlockCompressedLength);
         if (entry.headerOffset == kElsewhere)
-            entry.headerOffset = readAt<uint64_t>(extra, at + 20);
+            entry.headerOffset = extra.read8(at + kBlockHeader);
         return;
     }
 }
@@ -94,31 +130,30 @@ static HBRef<HBString> createName(std::span<const uint8_t> bytes)
 
 bool ZDRIOHKZipFileArchive::readDirectory()
 {
-    auto bytes = data->span();
-    auto directory = findDirectory(bytes);
-    if (!directory || directory->offset >= bytes.size())
+    HBByteReader file{data->span()};
+    auto directory = findDirectory(file);
+    if (!directory || directory->offset >= file.size())
         return false;
     auto found = HBMutableArrayCreate();
     uint64_t at = directory->offset;
     for (uint64_t i = 0; i < directory->entryCount; i++) {
-        if (bytes.size() - at < 46 || readAt<uint32_t>(bytes, at) != kZDRIOHKZipDirectoryHeader)
+        uint64_t nameLength = file.read2(at + kEntryNameLength);
+        uint64_t extraLength = file.read2(at + kEntryExtraLength);
+        uint64_t commentLength = file.read2(at + kEntryCommentLength);
+        if (file.read4(at) != kZDRIOHKZipDirectoryHeader
+            || !file.contains(at, kEntryLength + nameLength))
             break;
-        uint64_t nameLength = readAt<uint16_t>(bytes, at + 28);
-        uint64_t extraLength = readAt<uint16_t>(bytes, at + 30);
-        uint64_t commentLength = readAt<uint16_t>(bytes, at + 32);
-        if (bytes.size() - at - 46 < nameLength)
-            break;
-        Entry entry{readAt<uint16_t>(bytes, at + 10), readAt<uint32_t>(bytes, at + 42),
-            readAt<uint32_t>(bytes, at + 16), readAt<uint32_t>(bytes, at + 20),
-            readAt<uint32_t>(bytes, at + 24)};
-        auto name = createName(bytes.subspan(at + 46, nameLength));
-        at += 46 + nameLength;
-        readSizes64(entry, bytes.subspan(at, std::min(extraLength, bytes.size() - at)));
+        Entry entry{file.read2(at + kEntryCompression), file.read4(at + kEntryHeader),
+            file.read4(at + kEntryCRC), file.read4(at + kEntryCompressedLength),
+            file.read4(at + kEntryUncompressedLength)};
+        auto name = createName(file.part(at + kEntryLength, nameLength).bytes);
+        at += kEntryLength + nameLength;
+        readSizes64(entry, file.part(at, extraLength));
         if (name && !name->isEmpty() && entry.headerOffset < directory->offset) {
             found->append(name.get());
             entries.set(name, entry);
         }
-        at = std::min<uint64_t>(at + extraLength + commentLength, bytes.size());
+        at += extraLength + commentLength;
     }
     names = found;
     return names->count() > 0;
@@ -165,17 +200,15 @@ static HBRef<HBData> inflateData(std::span<const uint8_t> bytes, uint64_t declar
 
 HBRef<HBData> ZDRIOHKZipFileArchive::extract(const Entry& entry) const
 {
-    auto bytes = data->span();
-    if (bytes.size() < 30 || entry.headerOffset > bytes.size() - 30 || !entry.compressedLength
-        || !entry.uncompressedLength)
+    HBByteReader local = HBByteReader{data->span()}.part(entry.headerOffset);
+    uint64_t start =
+        kHeaderLength + local.read2(kHeaderNameLength) + local.read2(kHeaderExtraLength);
+    if (!entry.compressedLength || !entry.uncompressedLength
+        || local.read4(0) != kZDRIOHKZipLocalHeader
+        || local.read2(kHeaderCompression) != entry.compressionType
+        || !local.contains(start, entry.compressedLength))
         return nullptr;
-    auto local = bytes.subspan(entry.headerOffset);
-    uint64_t start = 30ull + readAt<uint16_t>(local, 26) + readAt<uint16_t>(local, 28);
-    if (readAt<uint32_t>(local, 0) != kZDRIOHKZipLocalHeader
-        || readAt<uint16_t>(local, 8) != entry.compressionType || start >= local.size()
-        || local.size() - start < entry.compressedLength)
-        return nullptr;
-    auto stored = local.subspan(start, entry.compressedLength);
+    auto stored = local.part(start, entry.compressedLength).bytes;
     HBRef<HBData> result;
     if (entry.compressionType == 0)
         result = HBDataCreate(stored.data(), int64_t(stored.size()));

@@ -1,4 +1,5 @@
 #include "Host/Base/HBArray.h"
+#include "Host/Base/HBByteReader.h"
 #include "Host/Base/HBDate.h"
 #include "Host/Base/HBDictionary.h"
 #include "Host/Base/HBNumber.h"
@@ -6,9 +7,16 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 
-static constexpr uint64_t kTrailerSize = 32;
+// The trailer.
+enum : uint64_t {
+    kOffsetSize = 6,
+    kReferenceSize = 7,
+    kObjectCount = 8,
+    kTopObject = 16,
+    kOffsets = 24, // their own offset
+    kTrailerSize = 32,
+};
 
 // What a list may unfold to, whatever its size. Other programs share all that is equal.
 static constexpr uint64_t kValuesOnTrust = 1'000'000, kDataOnTrust = 256 << 20, kDataFactor = 64;
@@ -19,8 +27,7 @@ class Reader {
 public:
     explicit Reader(HBData* data)
         : data(data)
-        , bytes(data->bytes())
-        , size(uint64_t(data->length()))
+        , file{data->span(), true}
     {
     }
 
@@ -42,14 +49,6 @@ private:
         return nullptr;
     }
 
-    // Of up to 8 bytes. The trailer lies behind whatever is read, so a whole word is there.
-    uint64_t number(uint64_t at, uint64_t length) const
-    {
-        uint64_t word;
-        std::memcpy(&word, bytes + at, sizeof word);
-        return __builtin_bswap64(word) >> (64 - 8 * length);
-    }
-
     bool readTrailer();
     const Made* read(uint64_t number, uint32_t depth);
     HBRef<HBObject> readNumber(uint8_t marker, uint64_t at);
@@ -61,8 +60,7 @@ private:
     HBObject* readElement(Made& made, uint64_t at, uint32_t depth);
 
     HBData* data;
-    const uint8_t* bytes;
-    uint64_t size;
+    HBByteReader file;
     uint64_t offsetSize = 0, referenceSize = 0, topObject = 0;
     uint64_t end = 0;     // of the objects; their offsets begin here
     uint64_t claimed = 0; // bytes of the sequences read so far
@@ -81,15 +79,15 @@ HBRef<HBObject> Reader::readList()
 
 bool Reader::readTrailer()
 {
-    if (size < kHBPropertyListMagic.size() + kTrailerSize
-        || std::memcmp(bytes, kHBPropertyListMagic.data(), kHBPropertyListMagic.size()))
+    if (!file.startsWith(kHBPropertyListMagic)
+        || file.size() < kHBPropertyListMagic.size() + kTrailerSize)
         return false;
-    uint64_t trailer = size - kTrailerSize;
-    offsetSize = bytes[trailer + 6];
-    referenceSize = bytes[trailer + 7];
-    uint64_t count = number(trailer + 8, 8);
-    topObject = number(trailer + 16, 8);
-    end = number(trailer + 24, 8);
+    uint64_t trailer = file.size() - kTrailerSize;
+    offsetSize = file.read1(trailer + kOffsetSize);
+    referenceSize = file.read1(trailer + kReferenceSize);
+    uint64_t count = file.read8(trailer + kObjectCount);
+    topObject = file.read8(trailer + kTopObject);
+    end = file.read8(trailer + kOffsets);
     if (offsetSize < 1 || offsetSize > 8 || referenceSize < 1 || referenceSize > 8
         || end < kHBPropertyListMagic.size() || end > trailer
         || count > (trailer - end) / offsetSize)
@@ -104,10 +102,10 @@ const Reader::Made* Reader::read(uint64_t number, uint32_t depth)
         return fail("it refers to an object that is not there");
     Made& made = objects[number];
     if (!made.object) {
-        uint64_t at = this->number(end + number * offsetSize, offsetSize);
+        uint64_t at = file.read(end + number * offsetSize, offsetSize);
         if (at < kHBPropertyListMagic.size() || at >= end)
             return fail("an object lies outside");
-        uint8_t marker = bytes[at];
+        uint8_t marker = file.read1(at);
         made.object = marker < kHBPropertyListData ? readNumber(marker, at + 1)
                                                    : readSequence(made, marker, at + 1, depth);
     }
@@ -131,7 +129,7 @@ HBRef<HBObject> Reader::readNumber(uint8_t marker, uint64_t at)
         return HBBooleanFor(marker == kHBPropertyListTrue);
     if (length > end - at)
         return fail("a number is longer than its data");
-    uint64_t bits = number(at, std::min<uint64_t>(length, 8));
+    uint64_t bits = file.read(at, std::min<uint64_t>(length, 8));
     switch (marker) {
     case kHBPropertyListInteger:
     case kHBPropertyListInteger + 1:
@@ -139,7 +137,7 @@ HBRef<HBObject> Reader::readNumber(uint8_t marker, uint64_t at)
     case kHBPropertyListInteger + 3:
         return HBNumberCreateWithInteger(kHBNumberTypeLong, int64_t(bits));
     case kHBPropertyListInteger + 4:
-        return createInteger(int64_t(bits), number(at + 8, 8));
+        return createInteger(int64_t(bits), file.read8(at + 8));
     case kHBPropertyListFloat:
         return HBNumberCreateWithDouble(kHBNumberTypeFloat, std::bit_cast<float>(uint32_t(bits)));
     case kHBPropertyListDouble:
@@ -163,7 +161,7 @@ HBRef<HBObject> Reader::readSequence(Made& made, uint8_t marker, uint64_t at, ui
         return fail("an object is longer than its data");
     // No two objects lie in the same bytes: else few of them could stand for endless memory.
     claimed += length * unit;
-    if (claimed > size)
+    if (claimed > file.size())
         return fail("its objects overlap");
 
     switch (kind) {
@@ -187,13 +185,13 @@ HBRef<HBObject> Reader::readSequence(Made& made, uint8_t marker, uint64_t at, ui
 // The integer object behind a marker that has no room for the length.
 bool Reader::readLength(uint64_t& at, uint64_t& length)
 {
-    if (at == end || (bytes[at] & 0xFC) != kHBPropertyListInteger)
+    if (at == end || (file.read1(at) & 0xFC) != kHBPropertyListInteger)
         return false;
-    uint64_t integerSize = uint64_t(1) << (bytes[at] & 3);
+    uint64_t integerSize = uint64_t(1) << (file.read1(at) & 3);
     at++;
     if (integerSize > end - at)
         return false;
-    length = number(at, integerSize);
+    length = file.read(at, integerSize);
     at += integerSize;
     return true;
 }
@@ -202,11 +200,11 @@ HBRef<HBObject> Reader::readText(uint8_t kind, uint64_t at, uint64_t length)
 {
     HBRef<HBString> text;
     if (kind == kHBPropertyListASCII) {
-        text = HBStringCreateWithBytes(bytes + at, length, HBEncoding::ASCII);
+        text = HBStringCreateWithBytes(file.bytes.data() + at, length, HBEncoding::ASCII);
     } else {
         std::u16string units(length, 0);
         for (char16_t& unit : units) {
-            unit = char16_t(number(at, 2));
+            unit = file.read2(at);
             at += 2;
         }
         text = HBStringCreateWithUTF16(units);
@@ -246,17 +244,17 @@ HBRef<HBObject> Reader::readDictionary(Made& made, uint64_t at, uint64_t length,
 
 HBObject* Reader::readElement(Made& made, uint64_t at, uint32_t depth)
 {
-    const Made* element = read(number(at, referenceSize), depth);
+    const Made* element = read(file.read(at, referenceSize), depth);
     if (!element)
         return nullptr;
     // A few shared arrays can stand for more values than any program could walk.
     if (uint64_t(made.values) + element->values
-        > std::clamp<uint64_t>(size, kValuesOnTrust, UINT32_MAX))
+        > std::clamp<uint64_t>(file.size(), kValuesOnTrust, UINT32_MAX))
         return fail("it unfolds to far more values than it has bytes");
     made.values += element->values;
     // Whoever reads data copies it at each of its places. Programs do share what is equal.
     made.data += element->data;
-    if (made.data > kDataOnTrust && made.data / kDataFactor > size)
+    if (made.data > kDataOnTrust && made.data / kDataFactor > file.size())
         return fail("it unfolds to far more data than it has bytes");
     made.height = std::max(made.height, element->height + 1);
     return element->object;

@@ -1,40 +1,8 @@
 #include "Host/Graphics/HGImageHeaderInternal.h"
 
+#include "Host/Base/HBByteReader.h"
+
 #include <cmath>
-
-namespace {
-
-// Numbers of a file, which may end anywhere: what lies behind its end reads as 0.
-struct Bytes {
-    std::span<const uint8_t> span;
-    bool isLittleEndian = false;
-
-    uint32_t read(uint64_t at, int size) const
-    {
-        if (at + uint64_t(size) > span.size())
-            return 0;
-        uint32_t value = 0;
-        for (int i = 0; i < size; i++)
-            value |= uint32_t(span[at + i]) << 8 * (isLittleEndian ? i : size - 1 - i);
-        return value;
-    }
-    uint32_t read2(uint64_t at) const { return read(at, 2); }
-    uint32_t read4(uint64_t at) const { return read(at, 4); }
-
-    Bytes part(uint64_t at, uint64_t length) const
-    {
-        size_t begin = std::min(size_t(at), span.size());
-        return {span.subspan(begin, std::min(size_t(length), span.size() - begin)), isLittleEndian};
-    }
-    Bytes from(uint64_t at) const { return part(at, span.size()); }
-    bool startsWith(std::string_view text) const
-    {
-        return std::string_view(reinterpret_cast<const char*>(span.data()), span.size())
-            .starts_with(text);
-    }
-};
-
-} // namespace
 
 static std::optional<int64_t> side(uint32_t pixels)
 {
@@ -61,7 +29,7 @@ enum : uint32_t {
     kExtraSample = 338,    // 2 is alpha that the colours are not multiplied by
 };
 
-static bool isTIFF(const Bytes& file)
+static bool isTIFF(const HBByteReader& file)
 {
     return file.startsWith(std::string_view("II*\0", 4))
         || file.startsWith(std::string_view("MM\0*", 4));
@@ -76,9 +44,9 @@ static bool hasAlpha(uint32_t samplesPerPixel, uint32_t photometric)
     return samplesPerPixel > (photometric == kCMYK ? 4 : colorCount);
 }
 
-static HGImageHeader readTIFF(Bytes file)
+static HGImageHeader readTIFF(HBByteReader file)
 {
-    file.isLittleEndian = file.startsWith("II");
+    file.isBigEndian = file.startsWith("MM");
     uint64_t directory = file.read4(4);
     HGImageHeader header;
     HGImageProperties& properties = header.properties;
@@ -86,7 +54,7 @@ static HGImageHeader readTIFF(Bytes file)
     double horizontal = 0, vertical = 0, dotsToInch = 1;
 
     uint64_t begin = directory + 2;
-    uint64_t end = std::min(begin + 12 * uint64_t(file.read2(directory)), file.span.size());
+    uint64_t end = std::min(begin + 12 * uint64_t(file.read2(directory)), file.size());
     for (uint64_t entry = begin; entry < end; entry += 12) {
         bool isShort = file.read2(entry + 2) == 3;
         uint32_t value = isShort ? file.read2(entry + 8) : file.read4(entry + 8);
@@ -107,8 +75,7 @@ static HGImageHeader readTIFF(Bytes file)
         case kOrientation:
             if (value >= 1 && value <= 8) {
                 properties.orientation = int32_t(value);
-                header.orientationAt =
-                    int64_t(entry) + 8 + (isShort || file.isLittleEndian ? 0 : 2);
+                header.orientationAt = int64_t(entry) + 8 + (file.isBigEndian && !isShort ? 2 : 0);
             }
             break;
         case kExtraSample:
@@ -135,7 +102,7 @@ static HGImageHeader readTIFF(Bytes file)
 }
 
 // What the file itself has said already stays.
-static void addExif(const Bytes& exif, HGImageProperties* properties)
+static void addExif(const HBByteReader& exif, HGImageProperties* properties)
 {
     if (!isTIFF(exif))
         return;
@@ -148,21 +115,21 @@ static void addExif(const Bytes& exif, HGImageProperties* properties)
     }
 }
 
-static HGImageHeader readPNG(const Bytes& file)
+static HGImageHeader readPNG(const HBByteReader& file)
 {
     HGImageHeader header;
     header.endMark = "IEND";
     HGImageProperties& properties = header.properties;
     // Length, type, content and checksum.
-    for (uint64_t at = 8; at + 8 <= file.span.size(); at += 12 + uint64_t(file.read4(at))) {
-        Bytes chunk = file.from(at + 4), content = file.part(at + 8, file.read4(at));
+    for (uint64_t at = 8; at + 8 <= file.size(); at += 12 + uint64_t(file.read4(at))) {
+        HBByteReader chunk = file.part(at + 4), content = file.part(at + 8, file.read4(at));
         if (chunk.startsWith("IHDR")) {
             properties.width = side(content.read4(0));
             properties.height = side(content.read4(4));
-            properties.hasAlphaChannel = content.read(9, 1) & 4;
+            properties.hasAlphaChannel = content.read1(9) & 4;
         } else if (chunk.startsWith("tRNS")) {
             properties.hasAlphaChannel = true;
-        } else if (chunk.startsWith("pHYs") && content.read(8, 1) == 1) { // per metre
+        } else if (chunk.startsWith("pHYs") && content.read1(8) == 1) { // per metre
             properties.horizontalDPI = resolution(content.read4(0) * 0.0254);
             properties.verticalDPI = resolution(content.read4(4) * 0.0254);
         } else if (chunk.startsWith("eXIf")) {
@@ -175,9 +142,9 @@ static HGImageHeader readPNG(const Bytes& file)
     return header;
 }
 
-static void readJFIF(const Bytes& content, HGImageProperties* properties)
+static void readJFIF(const HBByteReader& content, HGImageProperties* properties)
 {
-    uint32_t unit = content.read(7, 1); // 0 is a mere ratio, 1 per inch, 2 per centimetre
+    uint32_t unit = content.read1(7); // 0 is a mere ratio, 1 per inch, 2 per centimetre
     double dotsToInch = unit == 1 ? 1 : unit == 2 ? 2.54 : 0;
     properties->horizontalDPI = resolution(content.read2(8) * dotsToInch);
     properties->verticalDPI = resolution(content.read2(10) * dotsToInch);
@@ -190,14 +157,14 @@ static bool isFrame(uint32_t marker)
         && marker != 0xFFCC;
 }
 
-static HGImageHeader readJPEG(const Bytes& file)
+static HGImageHeader readJPEG(const HBByteReader& file)
 {
     static constexpr uint32_t kScan = 0xFFDA;
     HGImageHeader header;
     header.endMark = "\xFF\xD9";
     HGImageProperties& properties = header.properties;
     properties.hasAlphaChannel = false;
-    for (uint64_t at = 2; at + 4 <= file.span.size();) {
+    for (uint64_t at = 2; at + 4 <= file.size();) {
         uint32_t marker = file.read2(at);
         if (marker < 0xFF01 || marker == 0xFFFF) { // padding or stray bytes
             at++;
@@ -208,14 +175,14 @@ static HGImageHeader readJPEG(const Bytes& file)
             break;
         }
         uint64_t length = file.read2(at + 2); // with its own two bytes
-        Bytes content = file.part(at + 4, std::max(length, uint64_t(2)) - 2);
+        HBByteReader content = file.part(at + 4, std::max(length, uint64_t(2)) - 2);
         if (isFrame(marker)) {
             properties.height = side(content.read2(1));
             properties.width = side(content.read2(3));
         } else if (marker == 0xFFE0 && content.startsWith(std::string_view("JFIF\0", 5))) {
             readJFIF(content, &properties);
         } else if (marker == 0xFFE1 && content.startsWith(std::string_view("Exif\0\0", 6))) {
-            addExif(content.from(6), &properties);
+            addExif(content.part(6), &properties);
         }
         at += 2 + length;
     }
@@ -224,7 +191,7 @@ static HGImageHeader readJPEG(const Bytes& file)
 
 std::optional<HGImageHeader> HGImageHeaderRead(std::span<const uint8_t> span)
 {
-    Bytes file{span};
+    HBByteReader file{span, true};
     if (file.startsWith("\x89PNG\r\n\x1A\n"))
         return readPNG(file);
     if (file.startsWith("\xFF\xD8\xFF"))

@@ -1,6 +1,6 @@
 #include "ZandorRuntime/Core/ZDRDDSInfo.h"
 
-#include "Host/Base/HBURL.h"
+#include "Host/Base/HBByteReader.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
 #include "ZandorRuntime/Core/ZDRTextureFileInternal.h"
@@ -56,23 +56,23 @@ static constexpr Format kFormats[] = {
     {0x20, 0x00, 0, 8, {}, 1, 1, kLuminance, kLuminance, kByte},
 };
 
-static bool matches(const Format& format, const HBData* file)
+static bool matches(const Format& format, const HBByteReader& file)
 {
-    auto equals = [file](uint32_t wanted, int64_t offset) {
-        return !wanted || wanted == ZDRTextureFileRead(file, offset);
+    auto equals = [&file](uint32_t wanted, int64_t offset) {
+        return !wanted || wanted == file.read4(offset);
     };
     for (int i = 0; i < 4; i++) {
         if (!equals(format.masks[i], kFormatMasks + 4 * i))
             return false;
     }
-    return (ZDRTextureFileRead(file, kFormatFlags) & format.flagMask) == format.flags
+    return (file.read4(kFormatFlags) & format.flagMask) == format.flags
         && equals(format.code, kFormatCode) && equals(format.bits, kFormatBits);
 }
 
-static const Format* findFormat(const HBData* file)
+static const Format* findFormat(const HBByteReader& file)
 {
     auto found = std::find_if(std::begin(kFormats), std::end(kFormats),
-        [file](const Format& format) { return matches(format, file); });
+        [&file](const Format& format) { return matches(format, file); });
     return found == std::end(kFormats) ? nullptr : found;
 }
 
@@ -101,17 +101,18 @@ static HBRef<HBData> expand(
 }
 
 // Only the first level may have longer rows than its width.
-static std::vector<HBRef<HBData>> cutAndExpandLevels(HBData* file, const ZDRDDSInfo& info)
+static std::vector<HBRef<HBData>> cutAndExpandLevels(HBData* data, const ZDRDDSInfo& info)
 {
-    int64_t pitch = std::max(ZDRTextureFileRead(file, kPitch), info.width);
+    HBByteReader file{data->span()};
+    int64_t pitch = std::max(file.read4(kPitch), info.width);
     bool isFirst = true;
-    auto levels = ZDRTextureFileCutLevels(file, kHeaderLength + kPaletteLength, INT64_MAX,
+    auto levels = ZDRTextureFileCutLevels(data, kHeaderLength + kPaletteLength, INT64_MAX,
         info.width, info.height, [&](int64_t width, int64_t height) {
             return (std::exchange(isFirst, false) ? pitch : width) * height;
         });
     int64_t width = info.width, height = info.height;
     for (HBRef<HBData>& level : levels) {
-        level = expand(level, pitch, width, height, file->bytes() + kHeaderLength);
+        level = expand(level, pitch, width, height, data->bytes() + kHeaderLength);
         if (!level)
             return {};
         width = std::max(width / 2, int64_t(1));
@@ -123,15 +124,15 @@ static std::vector<HBRef<HBData>> cutAndExpandLevels(HBData* file, const ZDRDDSI
 
 std::unique_ptr<ZDRDDSInfo> ZDRDDSInfoCreateWithData(HBData* data)
 {
-    uint32_t flags = ZDRTextureFileRead(data, kFlags);
-    const Format* format = findFormat(data);
+    HBByteReader file{data->span()};
+    uint32_t flags = file.read4(kFlags);
+    const Format* format = findFormat(file);
     auto info = std::make_unique<ZDRDDSInfo>();
-    info->width = ZDRTextureFileRead(data, kWidth);
-    info->height = ZDRTextureFileRead(data, kHeight);
-    if (data->length() < kHeaderLength || ZDRTextureFileRead(data, kMagic) != kMagicValue
-        || ZDRTextureFileRead(data, kHeaderSize) != 124
-        || (flags & kHasCapsAndFormat) != kHasCapsAndFormat || !format
-        || !ZDRTextureFileSideIsPossible(info->width)
+    info->width = file.read4(kWidth);
+    info->height = file.read4(kHeight);
+    if (data->length() < kHeaderLength || file.read4(kMagic) != kMagicValue
+        || file.read4(kHeaderSize) != 124 || (flags & kHasCapsAndFormat) != kHasCapsAndFormat
+        || !format || !ZDRTextureFileSideIsPossible(info->width)
         || !ZDRTextureFileSideIsPossible(info->height))
         return nullptr;
 
@@ -143,10 +144,10 @@ std::unique_ptr<ZDRDDSInfo> ZDRDDSInfoCreateWithData(HBData* data)
     info->isCompressed = format->blockSize > 1;
     info->hadPalette = format->flags == 0x20;
     info->swapsBytes = std::endian::native == std::endian::big && format->bits == 16;
-    info->hasAlpha = ZDRTextureFileRead(data, kFormatMasks + 12) != 0;
+    info->hasAlpha = file.read4(kFormatMasks + 12) != 0;
 
     info->levels = info->hadPalette ? cutAndExpandLevels(data, *info) : cutLevels(data, *info);
-    size_t count = flags & kHasLevelCount ? ZDRTextureFileRead(data, kLevelCount) : 1;
+    size_t count = flags & kHasLevelCount ? file.read4(kLevelCount) : 1;
     info->levels.resize(std::min(info->levels.size(), std::max(count, size_t(1))));
     return info->levels.empty() ? nullptr : std::move(info);
 }

@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Core/ZDRPVRTCInfo.h"
 
+#include "Host/Base/HBByteReader.h"
 #include "ZandorRuntime/Core/ZDRTextureFileInternal.h"
 
 #include <algorithm>
@@ -21,22 +22,22 @@ static constexpr uint8_t k2BitsPerPixel = 24, k4BitsPerPixel = 25;
 
 std::unique_ptr<ZDRPVRTCInfo> ZDRPVRTCInfoCreateWithData(HBData* data)
 {
-    auto format = uint8_t(ZDRTextureFileRead(data, kFlags));
+    HBByteReader file{data->span()};
+    auto format = uint8_t(file.read4(kFlags));
     auto info = std::make_unique<ZDRPVRTCInfo>();
-    info->width = ZDRTextureFileRead(data, kWidth);
-    info->height = ZDRTextureFileRead(data, kHeight);
-    if (ZDRTextureFileRead(data, kTag) != kTagValue
-        || (format != k2BitsPerPixel && format != k4BitsPerPixel)
+    info->width = file.read4(kWidth);
+    info->height = file.read4(kHeight);
+    if (file.read4(kTag) != kTagValue || (format != k2BitsPerPixel && format != k4BitsPerPixel)
         || !ZDRTextureFileSideIsPossible(info->width)
         || !ZDRTextureFileSideIsPossible(info->height))
         return nullptr;
-    info->bitsPerPixel = ZDRTextureFileRead(data, kBitsPerPixel);
-    info->hasAlpha = ZDRTextureFileRead(data, kAlphaMask) & 1;
+    info->bitsPerPixel = file.read4(kBitsPerPixel);
+    info->hasAlpha = file.read4(kAlphaMask) & 1;
 
     // Blocks of 8 bytes, at least two each way.
     int64_t blockWidth = format == k4BitsPerPixel ? 4 : 8;
     info->levels = ZDRTextureFileCutLevels(data, kHeaderLength,
-        kHeaderLength + int64_t(ZDRTextureFileRead(data, kDataLength)), info->width, info->height,
+        kHeaderLength + int64_t(file.read4(kDataLength)), info->width, info->height,
         [blockWidth](int64_t width, int64_t height) {
             return std::max(width / blockWidth, int64_t(2)) * std::max(height / 4, int64_t(2)) * 8;
         });

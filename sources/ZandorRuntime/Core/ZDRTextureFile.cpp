@@ -2,15 +2,6 @@
 
 #include <algorithm>
 
-uint32_t ZDRTextureFileRead(const HBData* file, int64_t offset)
-{
-    if (offset + 4 > file->length())
-        return 0;
-    const uint8_t* bytes = file->bytes() + offset;
-    return uint32_t(bytes[0]) | uint32_t(bytes[1]) << 8 | uint32_t(bytes[2]) << 16
-        | uint32_t(bytes[3]) << 24;
-}
-
 bool ZDRTextureFileSideIsPossible(uint32_t side)
 {
     return side >= 1 && side <= 1u << 20;

@@ -7,9 +7,6 @@
 
 // What texture files have in common.
 
-// 0 behind the end.
-uint32_t ZDRTextureFileRead(const HBData* file, int64_t offset);
-
 // Larger ones fit no GPU; up to here all sizes fit 64 bits.
 bool ZDRTextureFileSideIsPossible(uint32_t side);
 
