@@ -221,8 +221,9 @@ void ZDRMatrix4x4GetRotation(const ZDRMatrix4x4& m, ZDRQuaternion* rotation)
 void ZDRMatrix4x4Euler(const ZDRMatrix4x4& matrix, ZDRVector3* angles)
 {
     const double* m = matrix.m;
-    double cosY = std::sqrt(std::max(0.0, 1 - m[2] * m[2]));
-    if (cosY == 0) { // X and Z turn about the same axis: all of it is given to X
+    constexpr double kPole = 1e-8;
+    double cosY = std::hypot(m[0], m[1]); // element 2 is too coarse where it is nearly 1
+    if (cosY < kPole) { // X and Z turn about the same axis: all of it is given to X
         *angles = {std::atan2(-m[9], m[5]), std::copysign(std::numbers::pi / 2, -m[2]), 0};
         return;
     }

@@ -45,22 +45,23 @@ void ZDRQuaternionMakeEuler(ZDRQuaternion* q, double x, double y, double z)
 
 void ZDRQuaternionGetEuler(const ZDRQuaternion& q, ZDRVector3* angles)
 {
-    // So near to the pole that the arc sine no longer tells angles apart, X and Z turn about the
-    // same axis, and all of it is given to X.
-    constexpr double kPole = 0.4999999999999;
+    constexpr double kPole = 1e-8;
     auto [x, y, z, w] = q;
     double norm = x * x + y * y + z * z + w * w;
     if (norm == 0) {
         *angles = {};
         return;
     }
-    double t = (x * z - w * y) / norm;
-    if (std::abs(t) > kPole) {
-        *angles = {2 * std::atan2(x, w), std::copysign(std::numbers::pi / 2, -t), 0};
+    double sinY = 2 * (w * y - x * z) / norm; // too coarse where it is nearly 1
+    double sinZ = 2 * (x * y + w * z),
+           cosZ = w * w + x * x - y * y - z * z; // times the cosine of Y
+    double cosY = std::hypot(sinZ, cosZ) / norm;
+    if (cosY < kPole) { // X and Z turn about the same axis: all of it is given to X
+        *angles = {2 * std::atan2(x, w), std::copysign(std::numbers::pi / 2, sinY), 0};
         return;
     }
-    *angles = {std::atan2(2 * (y * z + x * w), w * w - x * x - y * y + z * z), std::asin(-2 * t),
-        std::atan2(2 * (x * y + w * z), w * w + x * x - y * y - z * z)};
+    *angles = {std::atan2(2 * (y * z + x * w), w * w - x * x - y * y + z * z),
+        std::atan2(sinY, cosY), std::atan2(sinZ, cosZ)};
 }
 
 void ZDRQuaternionMakeFromMatrix4x4(ZDRQuaternion* q, const ZDRMatrix4x4& matrix)
@@ -91,9 +92,12 @@ void ZDRQuaternionGetMatrix4x4(const ZDRQuaternion& q, ZDRMatrix4x4* m)
 static ZDRQuaternion* makeHalfWay(
     ZDRQuaternion* q, const ZDRVector3& from, const ZDRVector3& to, double lengths)
 {
+    constexpr double kOpposite = 1e-8; // what is left then comes from rounding
     ZDRVector3 axis;
     ZDRVector3CrossProduct(from, to, &axis);
     *q = {axis.x, axis.y, axis.z, lengths + ZDRVector3Dot(from, to)};
+    if (ZDRQuaternionNorm(*q) < kOpposite * lengths)
+        *q = {};
     ZDRQuaternionNormalize(q);
     return q;
 }

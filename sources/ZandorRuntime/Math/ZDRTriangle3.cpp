@@ -5,6 +5,7 @@
 #include "ZandorRuntime/Math/ZDRSphere.h"
 
 #include <algorithm>
+#include <cmath>
 
 static ZDRVector3 cross(const ZDRVector3& a, const ZDRVector3& b)
 {
@@ -53,10 +54,15 @@ bool ZDRTriangle3ContainsPoint(const ZDRTriangle3& triangle, const ZDRVector3& p
 bool ZDRTriangle3BarycentricCoordinates(
     const ZDRTriangle3& triangle, const ZDRVector3& point, ZDRVector3* weights)
 {
-    // Three equations for the coordinates, and one more: the sum of the weights is 1.
+    // Three equations for the coordinates, and one more: the sum of the weights is 1. Measured from
+    // a corner, in lengths of the longest side, triangles of all sizes are alike to the solver.
     const auto& p = triangle.points;
-    double equations[16] = {p[0].x, p[0].y, p[0].z, 1, p[1].x, p[1].y, p[1].z, 1, p[2].x, p[2].y,
-        p[2].z, 1, point.x, point.y, point.z, 1};
+    double size = std::max({ZDRVector3Length(p[1] - p[0]), ZDRVector3Length(p[2] - p[0]),
+        ZDRVector3Length(p[2] - p[1])});
+    if (size == 0)
+        size = 1;
+    ZDRVector3 u = (p[1] - p[0]) / size, v = (p[2] - p[0]) / size, w = (point - p[0]) / size;
+    double equations[16] = {0, 0, 0, 1, u.x, u.y, u.z, 1, v.x, v.y, v.z, 1, w.x, w.y, w.z, 1};
     double solution[3];
     bool solved = ZDRGaussianSolve(equations, 4, 3, solution);
     if (!solved)

@@ -193,6 +193,13 @@ TEST(ZDRTriangle3, WeightsOfTheCornersGiveThePoint)
         triangle, p[0] * 0.2 + p[1] * 0.3 + p[2] * 0.5, &weights));
     EXPECT_TRUE(isNear(weights, {0.2, 0.3, 0.5}));
 
+    for (double size : {1e-8, 1e8}) {
+        ZDRTriangle3 other = {{p[0] * size, p[1] * size, p[2] * size}};
+        ZDRVector3 middle = (other.points[0] + other.points[1] + other.points[2]) / 3;
+        ASSERT_TRUE(ZDRTriangle3BarycentricCoordinates(other, middle, &weights)) << size;
+        EXPECT_TRUE(isNear(weights, {1.0 / 3, 1.0 / 3, 1.0 / 3}));
+    }
+
     const ZDRTriangle3 point = {{{1, 1, 1}, {1, 1, 1}, {1, 1, 1}}};
     EXPECT_FALSE(ZDRTriangle3BarycentricCoordinates(point, {1, 1, 1}, &weights));
     EXPECT_EQ(weights, ZDRVector3{});

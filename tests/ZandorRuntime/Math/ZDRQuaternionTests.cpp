@@ -38,17 +38,24 @@ TEST(ZDRQuaternion, EulerAnglesReadBackAsTheSameRotation)
     EXPECT_EQ(angles, ZDRVector3{});
 }
 
-// All the way to the pole, where the arc sine grows coarse.
+// All the way to the pole, where the sine of Y grows coarse.
 TEST(ZDRQuaternion, EulerAnglesRebuildTheRotationNearThePole)
 {
-    for (double distance = 1e-9; distance < 0.1; distance *= 1.1) {
+    for (double distance = 1e-17; distance < 0.1; distance *= 1.1) {
         for (double sign : {-1, 1}) {
-            ZDRQuaternion q, rebuilt;
+            ZDRQuaternion x, y, q, rebuilt;
             ZDRVector3 angles;
-            ZDRQuaternionMakeEuler(&q, 0.3, sign * (kPi / 2 - distance), 0.1);
+            ZDRQuaternionMakeAxisAngle(&x, {1, 0, 0, 1});
+            ZDRQuaternionMakeAxisAngle(&y, {0, 1, 0, sign * (kPi / 2 - distance)});
+            ZDRQuaternionMult(y, x, &q);
             ZDRQuaternionGetEuler(q, &angles);
             ZDRQuaternionMakeEuler(&rebuilt, angles.x, angles.y, angles.z);
-            ASSERT_TRUE(isNear(matrixOf(rebuilt), matrixOf(q), 2e-6)) << distance;
+            ASSERT_TRUE(isNear(matrixOf(rebuilt), matrixOf(q), 1e-7)) << distance;
+
+            ZDRMatrix4x4 fromMatrix;
+            ZDRMatrix4x4Euler(matrixOf(q), &angles);
+            ZDRMatrix4x4MakeEulerRotation(&fromMatrix, angles);
+            ASSERT_TRUE(isNear(fromMatrix, matrixOf(q), 1e-7)) << distance;
         }
     }
 }
@@ -130,8 +137,25 @@ TEST(ZDRQuaternion, TurnsOneVectorIntoTheOther)
     ZDRQuaternionGetRotationBetweenNormalizedVectors(&q, {0, 1, 0}, {0, 0, 1});
     ZDRVector3RotateAndScale(from, matrixOf(q), &turned);
     EXPECT_TRUE(isNear(turned, {0, 0, 2}));
-    ZDRQuaternionGetRotationBetweenVectors(&q, from, -from);
-    EXPECT_EQ(q, ZDRQuaternion{});
+}
+
+// Their lengths and products are rounded in many ways.
+TEST(ZDRQuaternion, HasNoWayBetweenOppositeVectors)
+{
+    for (ZDRVector3 vector :
+        {ZDRVector3{0, 2, 0}, {1, 1, 0}, {0.1, -0.7, 3e5}, {1e-9, 2e-9, 3e-9}}) {
+        ZDRQuaternion q;
+        ZDRQuaternionGetRotationBetweenVectors(&q, vector, vector * -3);
+        EXPECT_EQ(q, ZDRQuaternion{});
+        ZDRVector3Normalize(&vector);
+        ZDRQuaternionGetRotationBetweenNormalizedVectors(&q, vector, -vector);
+        EXPECT_EQ(q, ZDRQuaternion{});
+    }
+    ZDRVector3 nearly = {-1, 1e-7, 0}, turned;
+    ZDRQuaternion q;
+    ZDRQuaternionGetRotationBetweenVectors(&q, {1, 0, 0}, nearly);
+    ZDRVector3RotateAndScale({1, 0, 0}, matrixOf(q), &turned);
+    EXPECT_TRUE(isNear(turned, nearly, 1e-8));
 }
 
 TEST(ZDRQuaternion, InverseHasUnitLength)
