@@ -106,19 +106,19 @@ static void setFlag(ZDREffectCommonProfile* profile, ZDREffectCommonProfileFlag 
 
 // Animations write the members by address, also the short ones that stand for the call of a setter.
 // The shader program changes with the hash and with whether there is a fresnel effect; where the
-// transparency reaches or leaves 1, so does the way the material blends.
+// transparency falls below 1 or comes back, so does the way the material blends.
 static void setValue(HBObject* object, void* address, const void* bytes, int64_t length)
 {
     auto profile = static_cast<ZDREffectCommonProfile*>(object);
     uint16_t oldHash = ZDREffectCommonProfileGetHashCode(profile);
     bool wasPerPixelLit = profile->perPixelLit;
     bool hadFresnel = profile->fresnelExponent != 0;
-    bool wasOpaque = profile->transparency == 1;
+    bool wasOpaque = profile->transparency >= 1;
     std::memcpy(address, bytes, size_t(length));
 
     if (profile->perPixelLit != wasPerPixelLit)
         setFlag(profile, kZDRCommonProfilePerPixelLitIsExplicit, true);
-    if ((profile->transparency == 1) != wasOpaque)
+    if ((profile->transparency >= 1) != wasOpaque)
         ZDREffectCommonProfileDidChange(profile, kZDRCommonProfileOpacityValid);
     else if ((profile->fresnelExponent != 0) != hadFresnel
         || ZDREffectCommonProfileGetHashCode(profile) != oldHash)
@@ -432,7 +432,7 @@ void ZDREffectCommonProfileSetFloatProperty(
     if (property != kZDREffectPropertyTransparency) {
         if (crossesZero)
             ZDREffectCommonProfileDidChange(profile);
-    } else if (crossesZero || old == 1 || value == 1) {
+    } else if (crossesZero || (old >= 1) != (value >= 1)) {
         ZDREffectCommonProfileDidChange(profile, kZDRCommonProfileOpacityValid);
     }
 }
