@@ -15,6 +15,7 @@ namespace {
 struct Instance {
     HBRef<ZDRMesh> mesh;
     ZDRMatrix4x4 matrix;
+    bool isMirrored;
     int64_t firstVertex;
     int64_t vertexCount;
 };
@@ -23,6 +24,7 @@ struct Part {
     HBRef<ZDRMeshElement> element;
     HBRef<ZDRMaterial> material; // null without one
     HBRef<ZDREffectCommonProfileBindInfo> bindInfo;
+    bool isMirrored;
     int64_t firstVertex;
     int64_t vertexCount;
 };
@@ -100,8 +102,8 @@ void Flattener::collectNode(ZDRNode* node)
     ZDRMesh* mesh = geometry && !ZDRNodeIsGizmo(node) ? ZDRGeometryGetMesh(geometry) : nullptr;
     if (!mesh || !ZDRMeshGetVertices(mesh) || !ZDRMeshGetElementsCount(mesh))
         return;
-    Instance instance{
-        mesh, matrices.back(), vertexCount, ZDRVertexReader(ZDRMeshGetVertices(mesh)).count()};
+    Instance instance{mesh, matrices.back(), ZDRMatrix4x4Dot(matrices.back()) < 0, vertexCount,
+        ZDRVertexReader(ZDRMeshGetVertices(mesh)).count()};
     vertexCount += instance.vertexCount;
 
     int64_t materialCount = ZDRGeometryGetMaterialsAndBindInfoCount(geometry);
@@ -109,7 +111,7 @@ void Flattener::collectNode(ZDRNode* node)
         || ZDRMeshContainsSourcesWithSemantic(mesh, kZDRMeshSemanticEdgeAA);
     for (int64_t i = 0; i < ZDRMeshGetElementsCount(mesh); i++) {
         Part part{ZDRMeshGetElementAtIndex(mesh, i), ZDRGeometryGetMaterialAtIndex(geometry, i),
-            nullptr, instance.firstVertex, instance.vertexCount};
+            nullptr, instance.isMirrored, instance.firstVertex, instance.vertexCount};
         if (part.material)
             part.bindInfo = ZDRGeometryGetBindInfoAtIndex(geometry, i % materialCount);
         if (!part.bindInfo)
@@ -124,11 +126,14 @@ void Flattener::collectNode(ZDRNode* node)
 
 // Elements
 
-// The indices of several elements in one list.
+// The indices of several elements in one list. What is double-sided is lit by the way that its
+// triangles face, so those of mirrored nodes are turned round, to face along their normals again.
+// Of the others only the sides count that can be seen, which stay as they are.
 class IndexList {
 public:
-    explicit IndexList(ZDRMeshElementType type)
+    IndexList(ZDRMeshElementType type, bool isDoubleSided)
         : type(type)
+        , isDoubleSided(isDoubleSided)
     {
     }
 
@@ -137,8 +142,13 @@ public:
         ZDRIndexReader reader(part.element, part.vertexCount);
         if (type == kZDRMeshElementTriangleStrip)
             return appendStrip(reader, part);
+        size_t first = indexes.size();
         for (uint32_t vertex : ZDRMeshElementListPrimitives(reader))
             indexes.push_back(vertex + uint32_t(part.firstVertex));
+        if (type != kZDRMeshElementTriangles || !turns(part))
+            return;
+        for (size_t i = first; i < indexes.size(); i += 3)
+            std::swap(indexes[i + 1], indexes[i + 2]);
     }
 
     HBRef<ZDRMeshElement> createElement(uint32_t bytesPerIndex) const
@@ -147,6 +157,8 @@ public:
     }
 
 private:
+    bool turns(const Part& part) const { return isDoubleSided && part.isMirrored; }
+
     // An index without a vertex ends the strip; another one begins behind it.
     void appendStrip(const ZDRIndexReader& reader, const Part& part)
     {
@@ -155,21 +167,23 @@ private:
             if (i < reader.indexCount() && reader.hasVertex(reader[i]))
                 continue;
             if (i - begin >= 3)
-                appendRun(reader, begin, i, uint32_t(part.firstVertex));
+                appendRun(reader, begin, i, part);
             begin = i + 1;
         }
     }
 
     // Strips are joined by repeated indices, whose triangles have no area. The number of them keeps
     // the winding: a triangle at an odd place is turned round.
-    void appendRun(const ZDRIndexReader& reader, int64_t begin, int64_t end, uint32_t base)
+    void appendRun(const ZDRIndexReader& reader, int64_t begin, int64_t end, const Part& part)
     {
+        auto base = uint32_t(part.firstVertex);
+        bool isOdd = (begin + turns(part)) % 2; // the place for the first triangle
         if (!indexes.empty()) {
             indexes.push_back(indexes.back());
-            if ((int64_t(indexes.size()) + 1 - begin) % 2)
+            if ((indexes.size() + 1) % 2 != isOdd)
                 indexes.push_back(indexes.back());
             indexes.push_back(reader[begin] + base);
-        } else if (begin % 2) {
+        } else if (isOdd) {
             indexes.push_back(reader[begin] + base);
         }
         for (int64_t i = begin; i < end; i++)
@@ -177,6 +191,7 @@ private:
     }
 
     ZDRMeshElementType type;
+    bool isDoubleSided;
     std::vector<uint32_t> indexes;
 };
 
@@ -185,7 +200,10 @@ void Flattener::mergeParts(const std::vector<Part>& parts, bool merge)
     uint32_t bytesPerIndex = vertexCount < 65536 ? 2 : 4;
     for (size_t first = 0, last; first < parts.size(); first = last) {
         Part result = parts[first];
-        IndexList indexes(ZDRMeshElementGetType(result.element));
+        bool isDoubleSided = ZDRMeshElementGetDoubleSided(result.element);
+        bool showsBothSides =
+            isDoubleSided || (result.material && ZDRMaterialIsDoubleSided(result.material));
+        IndexList indexes(ZDRMeshElementGetType(result.element), showsBothSides);
         last = merge ? parts.size() : first + 1;
         for (size_t i = first; i < last; i++) {
             indexes.append(parts[i]);
@@ -193,8 +211,7 @@ void Flattener::mergeParts(const std::vector<Part>& parts, bool merge)
                 ZDRLogWarn("Merging 2 renderer elements with different bind infos");
         }
         result.element = indexes.createElement(bytesPerIndex);
-        ZDRMeshElementSetDoubleSided(
-            result.element, ZDRMeshElementGetDoubleSided(parts[first].element));
+        ZDRMeshElementSetDoubleSided(result.element, isDoubleSided);
         merged.push_back(std::move(result));
     }
 }
@@ -222,16 +239,18 @@ bool comesBefore(const Part& a, const Part& b)
 
 // Vertex data
 
-void transform(ZDRMeshSourceSemantic semantic, const ZDRMatrix4x4& matrix,
+void transform(ZDRMeshSourceSemantic semantic, const Instance& instance,
     const ZDRMatrix4x4& normalMatrix, double* numbers)
 {
     ZDRVector3 value{numbers[0], numbers[1], numbers[2]};
     if (semantic == kZDRMeshSemanticVertex)
-        ZDRVector3MultMatrix4x4(value, matrix, &value);
+        ZDRVector3MultMatrix4x4(value, instance.matrix, &value);
     else if (semantic == kZDRMeshSemanticNormal)
         ZDRVector3Rotate(value, normalMatrix, &value);
     else if (semantic == kZDRMeshSemanticTexTangent)
-        ZDRVector3Rotate(value, matrix, &value);
+        ZDRVector3Rotate(value, instance.matrix, &value);
+    if (semantic == kZDRMeshSemanticTexTangent && instance.isMirrored)
+        numbers[3] = -numbers[3]; // the side on which the other axis of the texture lies
     numbers[0] = value.x, numbers[1] = value.y, numbers[2] = value.z;
 }
 
@@ -249,7 +268,7 @@ void append(const Instance& instance, const ZDRMeshSource* source, ZDRVertexWrit
     for (int64_t i = 0; i < count; i++) {
         double numbers[4] = {};
         reader.read(i, numbers, int(numberCount));
-        transform(semantic, instance.matrix, normalMatrix, numbers);
+        transform(semantic, instance, normalMatrix, numbers);
         writer->write(instance.firstVertex + i, numbers, numberCount);
     }
 }

@@ -5,7 +5,8 @@
 // One geometry for a whole subtree, in the space of its first node: shown by a copy of that node
 // alone it looks like the subtree. Elements of one material that draw in the same way become one,
 // so that this takes a few draw calls. Nodes stay as they are. Elements with transparency are
-// merged only on request, since they can't be sorted by depth then.
+// merged only on request, since they can't be sorted by depth then. Hidden nodes show, and the
+// opacity of nodes is lost.
 HBRef<ZDRGeometry> ZDRCreateFlattenedGeometryFromNodeHierarchy(
     ZDRNode* node, bool mergeTransparent = true);
 // The same; also a geometry.

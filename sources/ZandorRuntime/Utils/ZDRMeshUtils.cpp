@@ -190,10 +190,39 @@ static void replaceByTransformedCopy(
     ZDRMeshSetSourceWithInputSet(mesh, copy, 0);
 }
 
-HBRef<ZDRMesh> ZDRMeshCopyWithTransform(ZDRMesh* mesh, const ZDRMatrix4x4& matrix)
+// Tangents lie in the surface and go with it. Their fourth component says on which side of them the
+// other axis of the texture lies, which changes in a mirror.
+static void turnTangents(ZDRMesh* mesh, const ZDRMatrix4x4& matrix)
+{
+    double side = ZDRMatrix4x4Dot(matrix) < 0 ? -1 : 1;
+    for (int64_t i = 0; i < ZDRMeshGetSourcesCountForSemantic(mesh, kZDRMeshSemanticTexTangent);
+         i++) {
+        auto tangents = ZDRMeshSourceCreateDeepCopy(
+            ZDRMeshGetSourceWithSemanticAtIndex(mesh, kZDRMeshSemanticTexTangent, i));
+        ZDRVertexReader reader(tangents);
+        ZDRVertexWriter writer(tangents);
+        for (int64_t vertex = 0; vertex < reader.count(); vertex++) {
+            auto [x, y, z, w] = reader.vector4(vertex);
+            ZDRVector3 tangent{x, y, z};
+            ZDRVector3Rotate(tangent, matrix, &tangent);
+            writer.set(vertex, ZDRVector4{tangent.x, tangent.y, tangent.z, w * side});
+        }
+        ZDRMeshSetSourceWithInputSet(mesh, tangents, i);
+    }
+}
+
+// The mesh with its positions and tangents where they are to be.
+static HBRef<ZDRMesh> createTransformedCopy(ZDRMesh* mesh, const ZDRMatrix4x4& matrix)
 {
     auto copy = ZDRMeshCreateCopy(mesh);
     replaceByTransformedCopy(copy, ZDRMeshGetVertices(mesh), matrix, false);
+    turnTangents(copy, matrix);
+    return copy;
+}
+
+HBRef<ZDRMesh> ZDRMeshCopyWithTransform(ZDRMesh* mesh, const ZDRMatrix4x4& matrix)
+{
+    auto copy = createTransformedCopy(mesh, matrix);
     ZDRMatrix4x4 normalMatrix = kZDRMatrix4x4Identity; // stays so for a singular matrix
     ZDRMatrix4x4ComputeNormalMatrix(matrix, &normalMatrix);
     replaceByTransformedCopy(copy, ZDRMeshGetNormals(mesh), normalMatrix, true);
@@ -202,8 +231,7 @@ HBRef<ZDRMesh> ZDRMeshCopyWithTransform(ZDRMesh* mesh, const ZDRMatrix4x4& matri
 
 HBRef<ZDRMesh> ZDRCreateTransformedGeometry(ZDRMesh* mesh, const ZDRMatrix4x4& matrix)
 {
-    auto copy = ZDRMeshCreateCopy(mesh);
-    replaceByTransformedCopy(copy, ZDRMeshGetVertices(mesh), matrix, false);
+    auto copy = createTransformedCopy(mesh, matrix);
     if (ZDRMeshSource* source = ZDRMeshGetNormals(mesh)) {
         auto normals = ZDRMeshSourceCreateDeepCopy(source);
         ZDRVertexReader reader(source);

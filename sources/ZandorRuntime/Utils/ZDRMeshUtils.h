@@ -18,8 +18,8 @@ HBRef<ZDRGeometry> ZDRGeometryCreateWithMeshSourcesAndMeshElements(
 HBRef<ZDRMesh> ZDRMeshCreateByMergingMeshes(const HBArray* meshes);
 HBRef<ZDRGeometry> ZDRGeometryMergeMeshes(const HBArray* meshes);
 
-// Positions as points, normals by the normal matrix; under a singular matrix normals stay as they
-// are. The other sources are shared.
+// Positions as points, tangents as directions, normals by the normal matrix; under a singular
+// matrix normals stay as they are. The other sources are shared.
 HBRef<ZDRMesh> ZDRMeshCopyWithTransform(ZDRMesh* mesh, const ZDRMatrix4x4& matrix);
 // The same with normals turned by the matrix itself and made unit vectors.
 HBRef<ZDRMesh> ZDRCreateTransformedGeometry(ZDRMesh* mesh, const ZDRMatrix4x4& matrix);

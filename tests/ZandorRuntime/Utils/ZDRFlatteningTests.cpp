@@ -2,6 +2,7 @@
 
 #include "LogLines.h"
 #include "ZandorRuntime/Math/MathMatchers.h"
+#include "ZandorRuntime/Math/ZDRTriangle3.h"
 #include "ZandorRuntime/Utils/NodeFixtures.h"
 
 static HBRef<ZDRMaterial> makeMaterial(HBString* name)
@@ -177,6 +178,50 @@ TEST(ZDRFlattening, TurnsNormalsAndTangentsWithTheirNode)
     std::transform(normals.begin(), normals.end(), normals.begin(), near);
     EXPECT_EQ(tangents, (Numbers{0, 1, 0, 1, 0, 1, 0, -1, 0, 1, 0, 1}));
     EXPECT_EQ(normals, (Numbers{0, 1, 0, 0, 1, 0, 0, 0, 1}));
+}
+
+// Both sides of a surface are lit by the way that its triangles face. Seen from one side alone,
+// they show the side that they show in their node.
+TEST(ZDRFlattening, TurnsTrianglesToTheNormalsOfMirroredNodes)
+{
+    std::vector<float> positions, normals;
+    for (float y = 0; y < 4; y++) {
+        positions.insert(positions.end(), {0, y, 0, 1, y, 0});
+        normals.insert(normals.end(), {0, 0, 1, 0, 0, 1});
+    }
+    const std::pair<ZDRMeshElementType, Indexes> ladders[] = {
+        {kZDRMeshElementTriangles, {0, 1, 2, 1, 3, 2}},
+        {kZDRMeshElementTriangleStrip, {0, 1, 2, 3, 4}},
+        {kZDRMeshElementTriangleStrip, {0, 1, 2, 3, 4, 5}},
+    };
+    for (const auto& [type, indexes] : ladders) {
+        for (bool isDoubleSided : {true, false}) {
+            auto material = makeMaterial("a"_hb);
+            ZDRMaterialSetDoubleSided(material, isDoubleSided);
+            auto mesh = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, positions),
+                                     makeSource(kZDRMeshSemanticNormal, 3, normals)},
+                {makeElement(type, indexes)});
+            auto tree = makeTree({});
+            for (double side : {-1, 1, -1, -1, 1}) {
+                auto node = makeNode("a", mesh, {}, material);
+                ZDRTransformsSetScale(ZDRNodeGetTransform(node), {side, 1, 1});
+                ZDRNodeAddChildNode(tree, node);
+            }
+            auto flat = ZDRCreateFlattenedGeometryFromNodeHierarchy(tree);
+            auto flatMesh = ZDRGeometryGetMesh(flat);
+            ZDRVertexReader places(ZDRMeshGetVertices(flatMesh));
+            int along = 0, against = 0;
+            for (auto [a, b, c] : trianglesOf(ZDRMeshGetElementAtIndex(flatMesh, 0))) {
+                ZDRVector3 normal;
+                ZDRTriangle3Normal(
+                    {{places.vector3(a), places.vector3(b), places.vector3(c)}}, &normal);
+                (normal.z > 0 ? along : against)++;
+            }
+            int each = type == kZDRMeshElementTriangles ? 2 : int(indexes.size()) - 2;
+            EXPECT_EQ(along, each * (isDoubleSided ? 5 : 2));
+            EXPECT_EQ(against, each * (isDoubleSided ? 0 : 3));
+        }
+    }
 }
 
 TEST(ZDRFlattening, WidensTheIndicesOfManyVertices)

@@ -74,6 +74,30 @@ TEST(ZDRMeshUtils, TransformsNormalsByTheNormalMatrix)
     EXPECT_EQ(numbersOf(ZDRMeshGetNormals(flat)), numbersOf(ZDRMeshGetNormals(mesh)));
 }
 
+TEST(ZDRMeshUtils, TurnsTangentsWithTheSurface)
+{
+    ZDRMatrix4x4 turn;
+    ZDRMatrix4x4MakeRotationZ(&turn, kPi / 2);
+    auto mesh = makeQuad();
+    for (float side : {1.f, -1.f}) {
+        std::vector<float> tangents;
+        for (int i = 0; i < 4; i++)
+            tangents.insert(tangents.end(), {side, 0, 0, side});
+        ZDRMeshAddSource(mesh, makeSource(kZDRMeshSemanticTexTangent, 4, tangents).get());
+    }
+    auto tangent = [](const HBRef<ZDRMesh>& mesh, int64_t inputSet) {
+        return ZDRVertexReader(
+            ZDRMeshGetSourceWithSemanticAtIndex(mesh, kZDRMeshSemanticTexTangent, inputSet))
+            .vector4(3);
+    };
+    auto turned = ZDRMeshCopyWithTransform(mesh, turn);
+    EXPECT_TRUE(isNear(tangent(turned, 0), ZDRVector4{0, 1, 0, 1}, 1e-6));
+    EXPECT_TRUE(isNear(tangent(turned, 1), ZDRVector4{0, -1, 0, -1}, 1e-6));
+    EXPECT_EQ(tangent(mesh, 0), (ZDRVector4{1, 0, 0, 1}));
+    auto mirrored = ZDRCreateTransformedGeometry(mesh, makeScale(1, 1, -1));
+    EXPECT_EQ(tangent(mirrored, 0), (ZDRVector4{1, 0, 0, -1}));
+}
+
 TEST(ZDRMeshUtils, TransformsWhatAShortSourceHolds)
 {
     auto vertices = makeSource(kZDRMeshSemanticVertex, 3, {1, 2, 3, 4, 5, 6});
