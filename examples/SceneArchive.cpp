@@ -37,15 +37,10 @@ static HBRef<ZDRMeshSource> makeSource(
         data, semantic, int64_t(numbers.size()) / components, components, kHBNumberTypeFloat);
 }
 
-static HBRef<ZDRMeshElement> makeElement(ZDRMeshElementType type, std::vector<uint16_t> indexes)
+static HBRef<ZDRMeshElement> makeElement(
+    ZDRMeshElementType type, const std::vector<uint32_t>& indexes)
 {
-    auto element = ZDRMeshElementCreate();
-    auto size = int64_t(indexes.size() * sizeof indexes[0]);
-    ZDRMeshElementSetType(element, type);
-    ZDRMeshElementSetIndexes(element, HBDataCreate(indexes.data(), size).get(), sizeof indexes[0]);
-    ZDRMeshElementSetCount(
-        element, int64_t(indexes.size()) / ZDRMeshElementGetIndexCountPerPrimitive(element));
-    return element;
+    return ZDRMeshElementCreateWithIndexes(type, indexes, 2);
 }
 
 // A square and its outline, with room for more triangles between them.

@@ -3,7 +3,7 @@
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
 #include "ZandorRuntime/Core/ZDRLOD.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
-#include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRMeshInternal.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
@@ -44,6 +44,9 @@ void ZDRGeometryHBFinalize(HBObject* object)
 {
     ZDRNotificationCenterPostNotification(
         ZDRNotificationCenterGetSharedInstance(), kZDRNotificationGeometryWillDie, object);
+    auto geometry = static_cast<ZDRGeometry*>(object);
+    if (geometry->mesh)
+        ZDRMeshRemoveGeometry(geometry->mesh, geometry);
     ZDREntityHBFinalize(object);
 }
 
@@ -240,6 +243,12 @@ void ZDRNotifyGeometryDidChange(ZDRGeometry* geometry)
         ZDRNodeGeometryDidUpdate(node);
 }
 
+void ZDRGeometryBoundingBoxDidUpdate(ZDRGeometry* geometry)
+{
+    for (auto [node, count] : geometry->trackedNodes)
+        ZDRNodeBoundingBoxDidUpdate(node);
+}
+
 static void materialsDidChange(ZDRGeometry* geometry)
 {
     ZDRNotifyGeometryDidChange(geometry);
@@ -261,6 +270,10 @@ void ZDRGeometrySetMesh(ZDRGeometry* geometry, ZDRMesh* mesh)
     // A missing mesh that is to be built anew has changed nevertheless.
     if (geometry->mesh == mesh && (mesh || !geometry->validationCallback))
         return;
+    if (geometry->mesh)
+        ZDRMeshRemoveGeometry(geometry->mesh, geometry);
+    if (mesh)
+        ZDRMeshAddGeometry(mesh, geometry);
     geometry->mesh = mesh;
     ZDRNotifyGeometryDidChange(geometry);
 }

@@ -40,6 +40,8 @@ void ZDRGeometrySetName(ZDRGeometry* geometry, HBString* name);
 ZDRMesh* ZDRGeometryGetMesh(ZDRGeometry* geometry); // brought up to date; may be null
 void ZDRGeometrySetMesh(ZDRGeometry* geometry, ZDRMesh* mesh);
 void ZDRGeometrySetValidationCallBack(ZDRGeometry* geometry, void (*callback)(ZDRGeometry*));
+// After elements have been added to the mesh, removed or changed: the engine builds what it draws
+// of them anew. New vertices need no call.
 void ZDRNotifyGeometryDidChange(ZDRGeometry* geometry);
 
 // Stands in for the box of the mesh. Null removes it.

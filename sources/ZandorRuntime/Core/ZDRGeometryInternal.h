@@ -3,6 +3,9 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 
+// Only the boxes of the nodes that show the geometry are out of date, not what draws them.
+void ZDRGeometryBoundingBoxDidUpdate(ZDRGeometry* geometry);
+
 // Callbacks of the class record, for derived types that add to them.
 void ZDRGeometryHBFinalize(HBObject* geometry);
 HBRef<HBString> ZDRGeometryHBCopyFormatDescription(const HBObject* geometry);

@@ -95,5 +95,3 @@ uint32_t ZDRBytesPerIndexForVertexCount(int64_t vertexCount); // 2 or 4
 
 // The width must hold every index.
 HBRef<HBData> ZDRIndexDataCreate(std::span<const uint32_t> indexes, uint32_t bytesPerIndex);
-HBRef<ZDRMeshElement> ZDRMeshElementCreateWithIndexes(
-    ZDRMeshElementType type, std::span<const uint32_t> indexes, uint32_t bytesPerIndex);

@@ -24,6 +24,7 @@ struct ZDRMaterial : ZDREntity {
 
 uint32_t ZDRMaterialGetTypeID();
 HBRef<ZDRMaterial> ZDRMaterialCreate();
+// Copies have slot intensities of 1 and the default per-pixel lighting.
 HBRef<ZDRMaterial> ZDRMaterialCreateCopy(ZDRMaterial* material);
 void ZDRMaterialCopy(ZDRMaterial* source, ZDRMaterial* destination); // without a GLSL profile
 ZDRMaterial* ZDRMaterialGetDefault(); // for geometries without a material; never released

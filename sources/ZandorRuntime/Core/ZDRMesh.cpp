@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 
+#include "ZandorRuntime/Core/ZDRGeometryInternal.h"
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
 #include "ZandorRuntime/Core/ZDRMeshInternal.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
@@ -125,6 +126,13 @@ HBRef<ZDRMesh> ZDRMeshCreateCopy(ZDRMesh* mesh)
     return copy;
 }
 
+// Shares only data that nobody can change.
+static HBRef<ZDRMeshSource> createOwnCopy(ZDRMeshSource* source)
+{
+    return HBCast<HBMutableData>(source->data) ? ZDRMeshSourceCreateDeepCopy(source)
+                                               : ZDRMeshSourceCreateCopy(source);
+}
+
 HBRef<ZDRMesh> ZDRMeshCreateDeepCopy(ZDRMesh* mesh)
 {
     auto copy = createCopyOfHead(mesh);
@@ -133,7 +141,7 @@ HBRef<ZDRMesh> ZDRMeshCreateDeepCopy(ZDRMesh* mesh)
             continue;
         copy->sources[i] = HBMutableArrayCreate();
         for (HBObject* source : *mesh->sources[i])
-            copy->sources[i]->append(ZDRMeshSourceCreateCopy(static_cast<ZDRMeshSource*>(source)));
+            copy->sources[i]->append(createOwnCopy(static_cast<ZDRMeshSource*>(source)));
     }
     for (HBObject* element : *mesh->elements)
         copy->elements->append(ZDRMeshElementCreateDeepCopy(static_cast<ZDRMeshElement*>(element)));
@@ -142,24 +150,26 @@ HBRef<ZDRMesh> ZDRMeshCreateDeepCopy(ZDRMesh* mesh)
 
 // Sources
 
-static void positionsWillChange(ZDRMesh* mesh, const ZDRMeshSource* source)
+static void sourcesDidChange(ZDRMesh* mesh, ZDRMeshSourceSemantic semantic)
 {
-    if (source->semantic == kZDRMeshSemanticVertex)
-        ZDRMeshResetBoundingVolumes(mesh);
+    if (semantic == kZDRMeshSemanticNormal)
+        mesh->elementNormals.clear();
+    postWillDie(mesh);
 }
 
 static void didSetSource(ZDRMesh* mesh, ZDRMeshSource* source)
 {
     if (ZDRGenericSourceIsPrimary(source))
         mesh->primarySource = source;
-    postWillDie(mesh);
+    if (source->semantic == kZDRMeshSemanticVertex)
+        ZDRMeshResetBoundingVolumes(mesh);
+    sourcesDidChange(mesh, source->semantic);
 }
 
 int64_t ZDRMeshAddSource(ZDRMesh* mesh, ZDRMeshSource* source)
 {
     if (uint32_t(source->semantic) >= kZDRMeshSemanticCount)
         return -1;
-    positionsWillChange(mesh, source);
     auto& list = mesh->sources[source->semantic];
     if (!list)
         list = HBMutableArrayCreate();
@@ -178,7 +188,6 @@ bool ZDRMeshSetSourceWithInputSet(ZDRMesh* mesh, ZDRMeshSource* source, int64_t 
     HBRef<HBObject> old = list->at(inputSet);
     if (!old)
         return false;
-    positionsWillChange(mesh, source);
     if (mesh->primarySource == old.get())
         mesh->primarySource = nullptr;
     list->replace(inputSet, source);
@@ -202,7 +211,7 @@ void ZDRMeshRemoveSourceWithSemanticAndInputSet(
     if (mesh->primarySource == source)
         mesh->primarySource = nullptr;
     mesh->sources[semantic]->remove(inputSet);
-    postWillDie(mesh);
+    sourcesDidChange(mesh, semantic);
 }
 
 HBArray* ZDRMeshGetSourcesForSemantic(const ZDRMesh* mesh, ZDRMeshSourceSemantic semantic)
@@ -320,6 +329,7 @@ uint32_t ZDRMeshComputeClientStateMask(const ZDRMesh* mesh)
 static HBMutableArray* elementsToChange(ZDRMesh* mesh)
 {
     mesh->flags &= ~kZDRMeshElementBoxesValid;
+    mesh->elementNormals.clear();
     return mesh->elements;
 }
 
@@ -332,8 +342,8 @@ void ZDRMeshSetMeshElements(ZDRMesh* mesh, const HBArray* elements)
 {
     if (elements == mesh->elements.get())
         return;
+    elementsToChange(mesh);
     mesh->elements = HBArrayCreateMutableCopy(elements);
-    mesh->flags &= ~kZDRMeshElementBoxesValid;
 }
 
 int64_t ZDRMeshGetElementsCount(const ZDRMesh* mesh)
@@ -387,12 +397,14 @@ static bool isSharedByAll(const ZDRMeshElement* element)
     return element == ZDRMeshElementGetEmptyElement();
 }
 
-static void showTrianglesAs(ZDRMeshElement* element, ZDRMeshElementType type)
+static bool hasTriangles(const ZDRMeshElement* element)
 {
-    if (isSharedByAll(element))
-        return;
-    if (element->type != kZDRMeshElementTriangles && element->type != kZDRMeshElementTriangleStrip)
-        return;
+    return element->type == kZDRMeshElementTriangles
+        || element->type == kZDRMeshElementTriangleStrip;
+}
+
+static HBRef<ZDRMeshElement> createWithTrianglesAs(ZDRMeshElement* element, ZDRMeshElementType type)
+{
     ZDRIndexReader reader(element, INT64_MAX);
     std::vector<uint32_t> indexes;
     reader.forEachTriangle([&](int64_t, uint32_t a, uint32_t b, uint32_t c) {
@@ -401,11 +413,11 @@ static void showTrianglesAs(ZDRMeshElement* element, ZDRMeshElementType type)
         else
             indexes.insert(indexes.end(), {a, b, c});
     });
-    auto data = ZDRIndexDataCreate(indexes, reader.indexLength());
-    ZDRMeshElementSetIndexes(element, data, reader.indexLength());
-    element->type = type;
-    element->count = uint32_t(indexes.size() / (type == kZDRMeshElementLines ? 2 : 1));
-    element->primitiveNormals = nullptr;
+    auto changed = ZDRMeshElementCreateCopy(element);
+    changed->indexes = ZDRIndexDataCreate(indexes, reader.indexLength());
+    changed->type = type;
+    changed->count = uint32_t(indexes.size() / (type == kZDRMeshElementLines ? 2 : 1));
+    return changed;
 }
 
 void ZDRMeshSetElementType(ZDRMesh* mesh, ZDRMeshElementType type)
@@ -414,8 +426,11 @@ void ZDRMeshSetElementType(ZDRMesh* mesh, ZDRMeshElementType type)
     bool isWanted = type == kZDRMeshElementLines || type == kZDRMeshElementPoints;
     if (!first || first->type != kZDRMeshElementTriangles || !isWanted)
         return;
-    for (HBObject* element : *elementsToChange(mesh))
-        showTrianglesAs(static_cast<ZDRMeshElement*>(element), type);
+    for (int64_t i = 0; i < ZDRMeshGetElementsCount(mesh); i++) {
+        ZDRMeshElement* element = ZDRMeshGetElementAtIndex(mesh, i);
+        if (hasTriangles(element) && !isSharedByAll(element))
+            ZDRMeshReplaceElementAtIndex(mesh, createWithTrianglesAs(element, type).get(), i);
+    }
 }
 
 static ZDRMesh::Box computeBox(const ZDRMeshElement* element, const ZDRVertexReader& positions)
@@ -491,17 +506,45 @@ static HBRef<ZDRMeshSource> createPrimitiveNormals(
 
 ZDRMeshSource* ZDRMeshGetElementPrimitiveNormalsAtIndex(ZDRMesh* mesh, int64_t index)
 {
-    ZDRMeshElement* element = ZDRMeshGetElementAtIndex(mesh, index);
+    const ZDRMeshElement* element = ZDRMeshGetElementAtIndex(mesh, index);
     if (!element || isSharedByAll(element))
         return nullptr;
     if (element->primitiveNormals)
         return element->primitiveNormals;
-    ZDRVertexReader normals(ZDRMeshGetNormals(mesh));
-    bool hasTriangles =
-        element->type == kZDRMeshElementTriangles || element->type == kZDRMeshElementTriangleStrip;
-    if (hasTriangles && (normals.componentCount() == 3 || normals.componentCount() == 4))
-        element->primitiveNormals = createPrimitiveNormals(element, normals);
-    return element->primitiveNormals;
+    const ZDRMeshSource* source = ZDRMeshGetNormals(mesh);
+    ZDRVertexReader normals(source);
+    if (!hasTriangles(element) || normals.componentCount() < 3 || normals.componentCount() > 4)
+        return nullptr;
+    mesh->elementNormals.resize(size_t(ZDRMeshGetElementsCount(mesh)));
+    auto& made = mesh->elementNormals[size_t(index)];
+    if (!made || ZDRMeshSourceIsMutable(source)) // nobody says when it is written
+        made = createPrimitiveNormals(element, normals);
+    return made;
+}
+
+// Bounding volumes
+
+void ZDRMeshAddGeometry(ZDRMesh* mesh, ZDRGeometry* geometry)
+{
+    std::lock_guard lock(mesh->geometriesMutex);
+    mesh->geometries.push_back(geometry);
+}
+
+void ZDRMeshRemoveGeometry(ZDRMesh* mesh, ZDRGeometry* geometry)
+{
+    std::lock_guard lock(mesh->geometriesMutex);
+    std::erase(mesh->geometries, geometry);
+}
+
+static std::vector<HBRef<ZDRGeometry>> copyGeometries(ZDRMesh* mesh)
+{
+    std::vector<HBRef<ZDRGeometry>> living;
+    std::lock_guard lock(mesh->geometriesMutex);
+    for (ZDRGeometry* geometry : mesh->geometries) {
+        if (geometry->tryRetain())
+            living.push_back(HBRef<ZDRGeometry>::adopt(geometry));
+    }
+    return living;
 }
 
 void ZDRMeshResetBoundingVolumes(ZDRMesh* mesh)
@@ -509,4 +552,6 @@ void ZDRMeshResetBoundingVolumes(ZDRMesh* mesh)
     mesh->boundingBox = nullptr;
     mesh->boundingSphere = nullptr;
     mesh->flags &= ~kZDRMeshElementBoxesValid;
+    for (ZDRGeometry* geometry : copyGeometries(mesh))
+        ZDRGeometryBoundingBoxDidUpdate(geometry);
 }

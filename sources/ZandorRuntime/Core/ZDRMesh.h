@@ -1,9 +1,12 @@
 #pragma once
 
+#include "Host/Base/HBLock.h"
 #include "ZandorRuntime/Core/ZDRMeshEdgeAntialiasing.h"
 #include "ZandorRuntime/Core/ZDRMeshElement.h"
 #include "ZandorRuntime/Core/ZDRMeshSource.h"
 #include "ZandorRuntime/Math/ZDRSphere.h"
+
+struct ZDRGeometry;
 
 extern HBClass kZDRMeshContextClass;
 
@@ -21,7 +24,9 @@ struct ZDRMesh : ZDREntity {
     std::unique_ptr<ZDRSphere> boundingSphere;            // both kept until positions change
     std::unique_ptr<Box> boundingBox;
     HBRef<HBMutableArray> elements = HBMutableArrayCreate();
-    std::vector<Box> elementBoxes;          // meshes with other positions may share the elements
+    // Of each element, for this mesh: others with other positions and normals may share it.
+    std::vector<Box> elementBoxes;
+    std::vector<HBRef<ZDRMeshSource>> elementNormals; // made on demand
     ZDRMeshSource* primarySource = nullptr; // one that owns its data, if known; not retained
     std::unique_ptr<ZDRMeshEdgeAntialiasingSettings> edgeAntialiasingSettings;
     ZDRMeshEdgeAntialiasingCache* edgeAntialiasingCache = nullptr; // the engine's
@@ -29,6 +34,10 @@ struct ZDRMesh : ZDREntity {
     // | 0 | vertices mask 4 | mutable sources known 1 | mutable sources 1 | element boxes valid 1 |
     // The mask names the semantics, from vertex to texcoord, that are blended by morphs.
     uint8_t flags = 0x18;
+
+    // Those that show the mesh, in any scene. Not retained.
+    HBMutex geometriesMutex{"geometries of a mesh"};
+    std::vector<ZDRGeometry*> geometries;
 };
 
 HBRef<ZDRMesh> ZDRMeshCreate();
@@ -80,17 +89,19 @@ void ZDRMeshRemoveElementAtIndex(ZDRMesh* mesh, int64_t index);
 void ZDRMeshRemoveElement(ZDRMesh* mesh, ZDRMeshElement* element);
 void ZDRMeshRemoveAllElements(ZDRMesh* mesh);
 
-// The edges or the corners of all triangles. Does nothing when the mesh does not begin with a list
-// of triangles.
+// Shows the edges or the corners of all triangles, with elements of the mesh's own. Does nothing
+// when the mesh does not begin with a list of triangles.
 void ZDRMeshSetElementType(ZDRMesh* mesh, ZDRMeshElementType type);
 
 void ZDRMeshGetElementBBoxAtIndex(
     ZDRMesh* mesh, int64_t index, ZDRVector3* minimum, ZDRVector3* maximum);
 void ZDRMeshUpdateElementsBBoxIfNeeded(ZDRMesh* mesh);
-// One normal for each triangle, the mean of its corners' normals. Null when there is none.
+// One normal for each triangle, the mean of its corners' normals, unless the element has been given
+// others. Null when there is none. Valid until the mesh's elements or normals change.
 ZDRMeshSource* ZDRMeshGetElementPrimitiveNormalsAtIndex(ZDRMesh* mesh, int64_t index);
 
-// After positions have been changed in place.
+// After positions have been changed in place. The boxes of the nodes that show the mesh are
+// computed anew, as after new positions: the locks of all their scenes must be held.
 void ZDRMeshResetBoundingVolumes(ZDRMesh* mesh);
 
 // The last step of reading an archive, when all of its meshes are there: they may share sources.

@@ -54,6 +54,22 @@ HBRef<ZDRMeshElement> ZDRMeshElementCreate()
     return HBCreate<ZDRMeshElement>();
 }
 
+HBRef<ZDRMeshElement> ZDRMeshElementCreateWithIndexes(
+    ZDRMeshElementType type, std::span<const uint32_t> indexes, uint32_t bytesPerIndex)
+{
+    auto element = ZDRMeshElementCreate();
+    element->type = type;
+    auto count = int64_t(indexes.size());
+    int64_t perPrimitive = ZDRMeshElementGetIndexCountPerPrimitive(element); // 0: unknown type
+    if (type == kZDRMeshElementTriangleStrip)
+        ZDRMeshElementSetCount(element, std::max<int64_t>(count - 2, 0));
+    else if (perPrimitive)
+        ZDRMeshElementSetCount(element, count / perPrimitive);
+    auto data = ZDRIndexDataCreate(indexes, bytesPerIndex);
+    ZDRMeshElementSetIndexes(element, data, bytesPerIndex);
+    return element;
+}
+
 ZDRMeshElement* ZDRMeshElementGetEmptyElement()
 {
     static ZDRMeshElement* empty = ZDRMeshElementCreate().leak();

@@ -5,6 +5,7 @@
 #include "ZandorRuntime/Math/ZDRVector3.h"
 
 #include <memory>
+#include <span>
 #include <vector>
 
 struct ZDRMesh;
@@ -30,11 +31,14 @@ struct ZDRMeshElement : ZDREntity {
     ZDRMeshElementType type = kZDRMeshElementTriangles;
     uint32_t bytesPerIndex = 0; // 1, 2 or 4
     bool doubleSided = false;
-    HBRef<ZDRMeshSource> primitiveNormals; // made by the mesh on demand
+    HBRef<ZDRMeshSource> primitiveNormals; // if given; else each mesh makes its own
     ZDRVector3 boxMinimum, boxMaximum;     // in the mesh that was last asked for it
 };
 
-HBRef<ZDRMeshElement> ZDRMeshElementCreate();    // triangles, none yet
+HBRef<ZDRMeshElement> ZDRMeshElementCreate(); // triangles, none yet
+// The width is 1, 2 or 4 bytes and must hold every index.
+HBRef<ZDRMeshElement> ZDRMeshElementCreateWithIndexes(
+    ZDRMeshElementType type, std::span<const uint32_t> indexes, uint32_t bytesPerIndex);
 ZDRMeshElement* ZDRMeshElementGetEmptyElement(); // one for the whole process
 HBRef<ZDRMeshElement> ZDRMeshElementCreateCopy(ZDRMeshElement* element); // shares the indices
 HBRef<ZDRMeshElement> ZDRMeshElementCreateDeepCopy(ZDRMeshElement* element);

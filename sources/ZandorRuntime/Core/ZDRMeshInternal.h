@@ -10,6 +10,10 @@ enum : uint8_t {
     kZDRMeshVerticesMask = 0xF << 3,
 };
 
+// A geometry shows the mesh from now on, or no longer.
+void ZDRMeshAddGeometry(ZDRMesh* mesh, ZDRGeometry* geometry);
+void ZDRMeshRemoveGeometry(ZDRMesh* mesh, ZDRGeometry* geometry);
+
 // Protocol words.
 bool ZDRMeshInitWithPropertyList(
     HBObject* mesh, HBObject* list, HBDictionary* options, HBRef<HBError>* error);

@@ -96,7 +96,8 @@ void ZDRNodeSetName(ZDRNode* node, HBString* name);
 HBString* ZDRNodeGetID(const ZDRNode* node);
 void ZDRNodeSetID(ZDRNode* node, HBString* identifier);
 
-// The tree. A child must have no parent when it is inserted; it joins the parent's scene.
+// The tree. A new child must have no parent and must not be above its new one. It joins the
+// parent's scene.
 
 ZDRNode* ZDRNodeGetParent(const ZDRNode* node);
 bool ZDRNodeHasChildren(const ZDRNode* node);

@@ -3,7 +3,9 @@
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRNodeInternal.h"
+#include "ZandorRuntime/Core/ZDRVertexReader.h"
 
 void ZDRNodeMarkBoxesDirty(ZDRNode* node, bool includeLocal)
 {
@@ -44,6 +46,13 @@ static bool isValid(const ZDRAABB& box)
     return x >= 0 && y >= 0 && z >= 0;
 }
 
+// A mesh without positions answers with a point at its origin. Nothing is drawn there.
+static bool isEmpty(const ZDRGeometry* geometry)
+{
+    return !geometry->explicitBox && geometry->mesh
+        && !ZDRVertexReader(ZDRMeshGetVertices(geometry->mesh)).count();
+}
+
 static void updateLocalBox(ZDRNode* node)
 {
     node->flags &= ~kZDRNodeLocalBoxDirty;
@@ -51,7 +60,7 @@ static void updateLocalBox(ZDRNode* node)
     ZDRMorpher* morpher = ZDRNodeGetMorpher(node);
     ZDRGeometry* shown = morpher ? ZDRMorpherGetMorphedGeometry(morpher) : node->geometry.get();
     ZDRVector3 minimum, maximum{1, 1, 1};
-    if (shown ? ZDRGetBoundingBox(shown, false, &minimum, &maximum)
+    if (shown ? ZDRGetBoundingBox(shown, false, &minimum, &maximum) && !isEmpty(shown)
               : ZDRNodeGetRendererDelegate(node) != nullptr)
         ZDRAABBCreateFromExtrema(&node->localBox, minimum, maximum);
 }
@@ -138,7 +147,8 @@ bool ZDRNodeGetBoundingBox(
 bool ZDRNodeGetBoundingSphere(HBObject* object, bool recursive, ZDRSphere* sphere)
 {
     auto node = static_cast<ZDRNode*>(object);
-    bool found = node->geometry && ZDRGetBoundingSphere(node->geometry, recursive, sphere);
+    bool found = node->geometry && ZDRGetBoundingSphere(node->geometry, recursive, sphere)
+        && !isEmpty(node->geometry);
     if (!found)
         *sphere = {{}, -1};
     for (ZDRNode* child = recursive ? node->firstChild.get() : nullptr; child;

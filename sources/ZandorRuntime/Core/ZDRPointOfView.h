@@ -5,8 +5,8 @@
 #include "ZandorRuntime/Math/ZDRFrustum.h"
 
 // A node with a camera from which the whole scene is seen, in its own place once it stands under
-// the scene's root. With a margin it looks down at the scene from a corner. Null for a scene in
-// which nothing can be seen.
+// the scene's root, in viewports that are at least as wide as high. With a margin it looks down at
+// the scene from a corner. Null for a scene in which nothing can be seen.
 HBRef<ZDRNode> ZDRCreateDefaultCameraNode(ZDRScene* scene, bool withMargin);
 
 // Six planes in the order right, left, bottom, top, far, near; the inside is on their positive

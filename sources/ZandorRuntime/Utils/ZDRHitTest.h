@@ -6,9 +6,10 @@
 struct ZDRScene;
 
 // Which geometry lies under a point of a viewport or along a segment, and the way between world and
-// viewport points through a point of view: a node with a camera or a light. Points of a viewport
-// are measured from its lower left corner, in the units of its size; their depth goes from 0 at the
-// near plane to 1 at the far plane. Callers hold the scene's lock.
+// viewport points through a point of view: a node with a camera or a light. Lines and points are
+// never hit. Points of a viewport are measured from its lower left corner, in the units of its
+// size; their depth goes from 0 at the near plane to 1 at the far plane. Callers hold the scene's
+// lock.
 
 // Options. Those with a boolean value are on when it is true and off for any other value.
 

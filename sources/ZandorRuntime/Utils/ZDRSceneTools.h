@@ -7,7 +7,8 @@ struct ZDRScene;
 // Edits of whole scenes.
 
 // Multiplies all lengths: positions, vertices, and the distances of cameras and lights. What
-// several nodes share is scaled once in each call.
+// several nodes share is scaled once in each call. Animations and the scales of orthographic
+// cameras stay as they are.
 void ZDRApplyScaleFactorOnScene(ZDRScene* scene, double factor);
 void ZDRApplyScaleFactorOnNode(ZDRNode* node, bool recursive, double factor); // null does nothing
 void ZDRApplyScaleFactorOnMesh(ZDRGeometry* geometry, double factor);

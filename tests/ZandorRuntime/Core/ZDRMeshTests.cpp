@@ -120,6 +120,41 @@ TEST(ZDRMesh, MakesOneNormalForEachTriangle)
     EXPECT_FALSE(ZDRMeshGetElementPrimitiveNormalsAtIndex(mesh, 1));
 }
 
+// The copies share the elements of the original.
+TEST(ZDRMesh, KeepsItsElementsAndNormalsFromThoseOfItsCopies)
+{
+    auto mesh = makeQuad();
+    ZDRMeshSetElementType(ZDRMeshCreateCopy(mesh).get(), kZDRMeshElementLines);
+    EXPECT_EQ(indexesOf(ZDRMeshGetElementAtIndex(mesh, 0)), (Indexes{0, 1, 2, 0, 2, 3}));
+
+    auto firstNormal = [](ZDRMesh* mesh) {
+        return ZDRVertexReader(ZDRMeshGetElementPrimitiveNormalsAtIndex(mesh, 0)).vector3(0);
+    };
+    EXPECT_EQ(firstNormal(mesh), (ZDRVector3{0, 0, 1}));
+    ZDRMatrix4x4 turn;
+    ZDRMatrix4x4MakeRotationX(&turn, kPi / 2);
+    auto turned = ZDRMeshCopyWithTransform(mesh, turn);
+    EXPECT_TRUE(isNear(firstNormal(turned), ZDRVector3{0, -1, 0}, 1e-6));
+    EXPECT_EQ(firstNormal(mesh), (ZDRVector3{0, 0, 1}));
+
+    ZDRMeshSetSourceWithInputSet(turned, ZDRMeshGetNormals(mesh), 0);
+    EXPECT_EQ(firstNormal(turned), (ZDRVector3{0, 0, 1}));
+    ZDRMeshMakeSourcesMutable(mesh);
+    EXPECT_EQ(firstNormal(mesh), (ZDRVector3{0, 0, 1}));
+    for (int64_t i = 0; i < 4; i++)
+        ZDRMeshSourceSetValueAtIndexAsVector3(ZDRMeshGetNormals(mesh), {1, 0, 0}, i);
+    EXPECT_EQ(firstNormal(mesh), (ZDRVector3{1, 0, 0}));
+}
+
+TEST(ZDRMesh, SharesNoDataThatCanChangeWithADeepCopy)
+{
+    auto mesh = makeQuad();
+    ZDRMeshMakeSourcesMutable(mesh);
+    auto copy = ZDRMeshCreateDeepCopy(mesh);
+    ZDRMeshSourceSetValueAtIndexAsVector3(ZDRMeshGetVertices(mesh), {9, 9, 9}, 0);
+    EXPECT_EQ(numbersOf(ZDRMeshGetVertices(copy)), numbersOf(ZDRMeshGetVertices(makeQuad().get())));
+}
+
 // It is in many meshes at once.
 TEST(ZDRMesh, LeavesTheEmptyElementAsItIs)
 {

@@ -1,7 +1,8 @@
 #include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRPointOfView.h"
 #include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
-
-#include <gtest/gtest.h>
+#include "ZandorRuntime/Utils/NodeFixtures.h"
+#include "ZandorRuntime/Utils/ZDRHitTest.h"
 
 static const ZDRAABB kUnitBox{{0, 0, 0}, {0.5, 0.5, 0.5}};
 
@@ -97,4 +98,55 @@ TEST_F(NodeBounds, SayNothingOfWhatADelegateDraws)
     EXPECT_TRUE(ZDRNodeIsAlwaysRendered(root));
     ZDRNodeRemoveFromParentNode(group);
     EXPECT_FALSE(ZDRNodeIsAlwaysRendered(root));
+}
+
+// The vertices of a mesh change while a scene shows it, and the boxes on the way to it are known.
+TEST(ZDRNodeBounds, FollowTheMeshThatTheySurround)
+{
+    auto scene = ZDRSceneCreate();
+    auto root = ZDRNodeCreate(), group = createChild(root);
+    ZDRSceneSetRootNode(scene, root);
+    auto mesh = makeMesh({}, {makeElement(kZDRMeshElementTriangles, {0, 1, 2, 0, 2, 3})});
+    ZDRNodeAddChildNode(group, makeNode("square", mesh).get());
+    EXPECT_FALSE(ZDRCreateDefaultCameraNode(scene, false));
+
+    auto expectSquareAt = [&](double x) {
+        ZDRSegment3 through{{x + 0.3, 0.5, 9}, {x + 0.3, 0.5, -9}};
+        EXPECT_EQ(ZDRSceneCreateHitTestResultsWithSegment(scene, through, nullptr)->count(), 1);
+        auto camera = ZDRCreateDefaultCameraNode(scene, false);
+        ASSERT_TRUE(camera);
+        ZDRVector3 place;
+        ZDRNodeGetWorldPosition(camera, &place);
+        EXPECT_NEAR(place.x, x + 0.5, 1e-9);
+    };
+    auto makeSquareAt = [](float x) {
+        return makeSource(kZDRMeshSemanticVertex, 3, {x, 0, 0, x + 1, 0, 0, x + 1, 1, 0, x, 1, 0});
+    };
+    ZDRMeshAddSource(mesh, makeSquareAt(0).get());
+    expectSquareAt(0);
+    ZDRMeshSetSourceWithInputSet(mesh, makeSquareAt(100).get(), 0);
+    expectSquareAt(100);
+    ZDRMeshMakeSourcesMutable(mesh);
+    expectSquareAt(100);
+    ZDRVertexWriter vertices(ZDRMeshGetVertices(mesh));
+    auto last = makeSquareAt(200);
+    ZDRVertexReader places(last);
+    for (int64_t i = 0; i < 4; i++)
+        vertices.set(i, places.vector3(i));
+    ZDRMeshResetBoundingVolumes(mesh);
+    expectSquareAt(200);
+}
+
+TEST(ZDRNodeBounds, LeaveOutMeshesWithoutVertices)
+{
+    auto root = ZDRNodeCreate();
+    auto square = makeSource(kZDRMeshSemanticVertex, 3, {-1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1, 0});
+    ZDRNodeAddChildNode(root, makeNode("square", makeMesh({square}, {}).get()).get());
+    ZDRNodeAddChildNode(root, makeNode("empty", ZDRMeshCreate().get(), {1000, 0, 0}).get());
+    ZDRAABB box;
+    ASSERT_TRUE(ZDRNodeGetBoundingBox(root, true, &box));
+    EXPECT_EQ(box, (ZDRAABB{{0, 0, 0}, {1, 1, 0}}));
+    ZDRSphere sphere;
+    ASSERT_TRUE(ZDRGetBoundingSphere(root, true, &sphere));
+    EXPECT_EQ(sphere.center, (ZDRVector3{0, 0, 0}));
 }
