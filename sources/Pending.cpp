@@ -15,13 +15,9 @@
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
-#include "ZandorRuntime/Engine/QuentaEngine/ZDRCommonProfileProgramTree.h"
-#include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
-#include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
-#include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
@@ -133,7 +129,6 @@ HBRef<ZDRFXDeformerManager> ZDRFXDeformerManagerCreate()
 
 constinit HBClass kZDREnginePipelineContextClass{.name = "ZDREnginePipeline"};
 constinit HBClass kZDREngineNotificationQueueContextClass{.name = "ZDREngineNotificationQueue"};
-constinit HBClass kZDRShaderModifierContextClass{.name = "ZDRShaderModifier"};
 
 bool ZDREngineContextGetLightingEnabled(const ZDREngineContext*)
 {
@@ -154,43 +149,6 @@ void ZDREnginePipelineReset(ZDREnginePipeline*) { }
 void ZDREngineNotificationQueueEnqueueEvent(
     ZDREngineNotificationQueue*, int32_t, HBObject*, HBString*)
 {
-}
-ZDRShaderModifierEntryPoint ZDRShaderModifierGetEntryPoint(const ZDRShaderModifier*)
-{
-    return kZDRShaderModifierGeometry;
-}
-ZDRBaseType ZDRShaderModifierGetUniformType(const ZDRShaderModifier*, const HBString*)
-{
-    return kZDRBaseTypeNone;
-}
-
-// Generated programs
-
-constinit HBClass kZDRCommonProfileProgramTreeContextClass{.name = "ZDRCommonProfileProgramTree"};
-constinit HBClass kZDRRendererElementProgramHashCodeContextClass{
-    .name = "ZDRRendererElementProgramHashCode"};
-HBRef<ZDRCommonProfileProgramTree> ZDRCommonProfileProgramTreeCreate(ZDRRendererContextProfile)
-{
-    return HBCreate<ZDRCommonProfileProgramTree>();
-}
-ZDRFXGLSLProgram* ZDRCommonProfileProgramTreeGetProgramWithHashCode(
-    ZDRCommonProfileProgramTree*, ZDRRendererElementProgramHashCode*, const ZDREffectProfile*)
-{
-    return ZDRFXGLSLProgramGetDefaultProgram();
-}
-void ZDRCommonProfileShaderAssignAttributesAndUniformsIndexes(ZDRFXGLSLProgram*) { }
-HBRef<ZDRRendererElementProgramHashCode> ZDRRendererElementProgramHashCodeCreate(
-    ZDRNode*, ZDRMesh*, const ZDREffectCommonProfileBindInfo*, const HBArray*, bool, ZDRMaterial*)
-{
-    return HBCreate<ZDRRendererElementProgramHashCode>();
-}
-HBRef<ZDRFXGLSLProgram> ZDRFXGLSLProgramCreateWithName(const HBString*)
-{
-    return nullptr;
-}
-ZDRFXGLSLProgram* ZDRFXGLSLProgramGetDefaultProgram()
-{
-    return nullptr;
 }
 
 // Documents

@@ -17,6 +17,11 @@ uint32_t ZDREngineContextGetTypeID()
     return ZDRTypeRegister(kZDREngineContextContextClass);
 }
 
+HBRef<ZDREngineContext> ZDREngineContextCreate()
+{
+    return HBCreate<ZDREngineContext>();
+}
+
 ZDRScene* ZDREngineContextGetScene(const ZDREngineContext* context)
 {
     return context->scene;

@@ -27,6 +27,7 @@ struct ZDREngineContext : HBObject {
 };
 
 uint32_t ZDREngineContextGetTypeID();
+HBRef<ZDREngineContext> ZDREngineContextCreate();
 ZDRScene* ZDREngineContextGetScene(const ZDREngineContext* context);
 ZDRRendererContext* ZDREngineContextGetRendererContext(const ZDREngineContext* context);
 ZDRResourceManager* ZDREngineContextGetResourceManager(const ZDREngineContext* context);

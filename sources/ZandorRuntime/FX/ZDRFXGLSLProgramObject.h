@@ -22,13 +22,15 @@ struct ZDRFXGLSLProgramObject : ZDRVRAMResource {
     // Entries of both tables are location + 1, so that 0 stands for none.
     using Locations = HBTable<HBRef<HBString>, int32_t, HBObjectsByValue>;
 
-    // What a uniform held after linking.
+    // What a uniform without a fixed index held after linking.
     struct InitialValue {
         uint32_t type = 0; // GL's
         union {
             float floats[16];
             int32_t integers[4];
         };
+        bool isReplaced = false; // by a value that an element brought
+        bool isInUse = false;    // the element that is being drawn brought it
     };
 
     int64_t attachCount = 1; // effect programs that share it, because their texts are the same

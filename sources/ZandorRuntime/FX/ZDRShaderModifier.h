@@ -47,6 +47,12 @@ struct ZDRShaderModifier : HBObject {
     uint16_t flags = 0;
     uint16_t texcoordMask = 0; // a bit for each ZDREffectProperty whose coordinates it reads
 
+    // For each of its own uniforms, also the name of the matrix that goes with a texture.
+    struct Uniform {
+        HBRef<HBString> name, matrixName;
+    };
+    std::vector<Uniform> uniformNames;
+
     std::array<uint64_t, 2> digest{}; // of everything that changes a program
 };
 

@@ -10,12 +10,36 @@ struct ZDRRendererElementProgramHashCode;
 
 extern HBClass kZDRCommonProfileProgramTreeContextClass;
 
+// A program, and how many effect profiles have asked for it.
+struct ZDRCommonProfileProgramCache {
+    HBRef<ZDRRendererElementProgramHashCode> hashCode;
+    HBRef<ZDRFXGLSLProgram> program;
+    int64_t resourceCount = 0;
+};
+
 // The generated programs of one engine context, by hash code. Each lives as long as one of the
 // effect profiles that have asked for it. Any thread may ask.
 struct ZDRCommonProfileProgramTree : HBObject {
     static constexpr HBClass& kClass = kZDRCommonProfileProgramTreeContextClass;
 
-    HBMutex mutex{"program tree"};
+    using HashCode = const ZDRRendererElementProgramHashCode*;
+    using Resource = const ZDREffectProfile*; // not retained: its end is announced
+
+    // What one profile was answered for one hash code: the question of every element in every
+    // frame.
+    struct Question {
+        HashCode hashCode;
+        Resource resource;
+    };
+    struct Questions {
+        static size_t hash(const Question& question);
+        static bool equal(const Question& a, const Question& b);
+    };
+
+    HBMutex mutex{"program tree"}; // of all tables
+    HBTable<Question, ZDRFXGLSLProgram*, Questions> answers;
+    HBTable<HashCode, ZDRCommonProfileProgramCache> programs;
+    HBTable<Resource, std::vector<HashCode>> resources;
     ZDRRendererContextProfile profile = kZDRProfileLegacy; // whose GLSL it makes
 };
 

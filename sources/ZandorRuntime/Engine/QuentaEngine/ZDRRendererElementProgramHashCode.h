@@ -63,8 +63,10 @@ struct ZDRRendererElementProgramHashCode : HBObject {
             uint8_t channel; // of the mesh
             uint8_t owner;   // a property, 16 + a custom slot, or kZDRHashedUVSetIsShared
         };
+        uint64_t digest[2]; // of the modifiers, and of the names of the custom slots
         uint32_t properties[kZDRHashedPropertyCount];
-        uint16_t commonProfile; // ZDREffectCommonProfileGetHashCode
+        uint16_t modifierCounts[2]; // the material's, the geometry's
+        uint16_t commonProfile;     // ZDREffectCommonProfileGetHashCode
         uint16_t node;
         uint8_t lights[kZDRHashedLightCount]; // ZDRLightGetProgramHashCode without the gobo's hash
         uint8_t lightsCount;
@@ -73,7 +75,6 @@ struct ZDRRendererElementProgramHashCode : HBObject {
         uint8_t uvSetsCount;
         UVSet uvSets[kZDRHashedUVSetCount + 1];
         int8_t customSlotUVSets[kZDRHashedSlotCount];
-        uint64_t digest[2]; // of the modifiers, and of the names of the custom slots
     } key;
 
     HBRef<HBArray> shaderModifiers[2]; // the material's, the geometry's; null for none

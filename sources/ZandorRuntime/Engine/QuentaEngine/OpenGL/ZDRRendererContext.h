@@ -246,6 +246,8 @@ void ZDRRendererContextSetMatrix4x4UniformAtLocation(
 // As the value's type says. Types that GLSL lacks set nothing; the first in a process is logged.
 void ZDRRendererContextSetValueUniformAtLocation(
     ZDRRendererContext* context, int32_t location, const ZDRValue* value);
+// The value after linking, of a uniform that has no fixed index.
+void ZDRRendererContextResetUniformAtLocation(ZDRRendererContext* context, int32_t location);
 
 // Null when it can't be made. Texts and tables that are known already give the program object that
 // there is.

@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 
+#include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Math/ZDRVector2.h"
@@ -163,5 +164,32 @@ void ZDRRendererContextSetValueUniformAtLocation(
                       "(%d) yet",
                 int32_t(value->baseType));
         }
+    }
+}
+
+void ZDRRendererContextResetUniformAtLocation(ZDRRendererContext* context, int32_t location)
+{
+    auto value = context->programObject->initialValues.find(location);
+    if (!value)
+        return;
+    switch (value->type) {
+    case GL_FLOAT:
+        return glUniform1fv(location, 1, value->floats);
+    case GL_FLOAT_VEC2:
+        return glUniform2fv(location, 1, value->floats);
+    case GL_FLOAT_VEC3:
+        return glUniform3fv(location, 1, value->floats);
+    case GL_FLOAT_VEC4:
+        return glUniform4fv(location, 1, value->floats);
+    case GL_FLOAT_MAT4:
+        return glUniformMatrix4fv(location, 1, GL_FALSE, value->floats);
+    case GL_INT_VEC2:
+        return glUniform2iv(location, 1, value->integers);
+    case GL_INT_VEC3:
+        return glUniform3iv(location, 1, value->integers);
+    case GL_INT_VEC4:
+        return glUniform4iv(location, 1, value->integers);
+    default: // a number or the unit of a texture
+        return glUniform1iv(location, 1, value->integers);
     }
 }

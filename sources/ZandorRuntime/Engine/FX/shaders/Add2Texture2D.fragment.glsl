@@ -1,0 +1,8 @@
+uniform sampler2D textureSampler0;
+uniform sampler2D textureSampler1;
+varying vec2 TexCoord;
+
+void main()
+{
+    gl_FragColor = texture2D(textureSampler0, TexCoord) + texture2D(textureSampler1, TexCoord);
+}

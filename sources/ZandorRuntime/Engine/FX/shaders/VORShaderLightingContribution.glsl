@@ -1,0 +1,5 @@
+struct VORShaderLightingContribution {
+    vec3 ambient;
+    vec3 diffuse;
+    vec3 specular;
+} _lightingContribution;

@@ -1,0 +1,103 @@
+#include "ZandorRuntime/Engine/QuentaEngine/ZDRCommonProfileProgramTree.h"
+
+#include "ZandorRuntime/Core/ZDRNotificationCenter.h"
+#include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
+#include "ZandorRuntime/Engine/QuentaEngine/ZDRUberShader.h"
+#include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
+
+using Tree = ZDRCommonProfileProgramTree;
+
+size_t Tree::Questions::hash(const Question& question)
+{
+    return HBByValue::hash(question.resource) + HBByValue::hash(question.hashCode) * 0x9E3779B1;
+}
+
+bool Tree::Questions::equal(const Question& a, const Question& b)
+{
+    return a.hashCode == b.hashCode && a.resource == b.resource;
+}
+
+static void profileWillDie(
+    HBNotificationCenter*, HBObject* tree, HBString*, const void* profile, HBObject*)
+{
+    ZDRCommonProfileProgramReleaseProgramForResource(
+        static_cast<Tree*>(tree), static_cast<const ZDREffectProfile*>(profile));
+}
+
+static void finalize(HBObject* tree)
+{
+    ZDRNotificationCenterRemoveObserver(
+        ZDRNotificationCenterGetSharedInstance(), tree, kZDRNotificationProfileWillDie, nullptr);
+}
+
+constinit HBClass kZDRCommonProfileProgramTreeContextClass{
+    .name = "ZDRCommonProfileProgramTree",
+    .finalize = finalize,
+};
+
+HBRef<Tree> ZDRCommonProfileProgramTreeCreate(ZDRRendererContextProfile profile)
+{
+    auto tree = HBCreate<Tree>();
+    tree->profile = profile;
+    ZDRNotificationCenterAddObserver(ZDRNotificationCenterGetSharedInstance(), tree, profileWillDie,
+        kZDRNotificationProfileWillDie, nullptr);
+    return tree;
+}
+
+// With the mutex held. The first program that is there for a hash code stays.
+static ZDRFXGLSLProgram* answer(Tree* tree, const Tree::Question& question,
+    ZDRRendererElementProgramHashCode* hashCode, ZDRFXGLSLProgram* made)
+{
+    auto cache = tree->programs.find(question.hashCode);
+    if (!cache) {
+        if (!made)
+            return nullptr;
+        cache = &tree->programs[question.hashCode];
+        *cache = {hashCode, made};
+    }
+    if (tree->answers.set(question, cache->program.get())) {
+        tree->resources[question.resource].push_back(question.hashCode);
+        cache->resourceCount++;
+    }
+    return cache->program;
+}
+
+ZDRFXGLSLProgram* ZDRCommonProfileProgramTreeGetProgramWithHashCode(
+    Tree* tree, ZDRRendererElementProgramHashCode* hashCode, const ZDREffectProfile* resource)
+{
+    Tree::Question question{hashCode, resource};
+    {
+        std::lock_guard guard(tree->mutex);
+        if (auto known = tree->answers.find(question))
+            return *known;
+        if (auto program = answer(tree, question, hashCode, nullptr))
+            return program;
+    }
+    auto made = ZDRUberShaderCreateProgram(tree->profile, hashCode);
+    if (!made) {
+        ZDRLogWarn("failed to create a GLSL program for hashcode");
+        return nullptr;
+    }
+    std::lock_guard guard(tree->mutex);
+    return answer(tree, question, hashCode, made);
+}
+
+void ZDRCommonProfileProgramReleaseProgramForResource(Tree* tree, const ZDREffectProfile* resource)
+{
+    // Released without the lock: the end of a program is announced.
+    std::vector<ZDRCommonProfileProgramCache> unused;
+    std::lock_guard guard(tree->mutex);
+    auto hashCodes = tree->resources.find(resource);
+    if (!hashCodes)
+        return;
+    for (Tree::HashCode hashCode : *hashCodes) {
+        tree->answers.remove(Tree::Question{hashCode, resource});
+        auto cache = tree->programs.find(hashCode);
+        if (--cache->resourceCount)
+            continue;
+        unused.push_back(std::move(*cache));
+        tree->programs.remove(hashCode);
+    }
+    tree->resources.remove(resource);
+}

@@ -1,0 +1,367 @@
+#include "GLProfiles.h"
+#include "MaterialSquare.h"
+
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
+
+#include <functional>
+
+// Expected colours are worked out by hand.
+
+class UberShader : public GLProfiles { };
+INSTANTIATE_TEST_SUITE_P(
+    ZDR, UberShader, testing::Values(kHGLProfileLegacy, kHGLProfile3_2Core), nameOfProfile);
+
+struct MaterialCase {
+    const char* name;
+    std::function<void(MaterialSquare&)> setUp;
+    Pixel expected; // the alpha is not compared
+};
+
+static void expectNear(const Pixel& pixel, const Pixel& expected, const char* name)
+{
+    for (int i = 0; i < 3; i++)
+        EXPECT_NEAR(pixel[i], expected[i], 1) << name << ", channel " << i;
+}
+
+static constexpr ZDRColor4 grey(float value, float alpha = 1)
+{
+    return {value, value, value, alpha};
+}
+
+static constexpr Pixel same(int32_t value)
+{
+    return {value, value, value, 255};
+}
+
+static ZDRLight* addDirectional(MaterialSquare& square)
+{
+    return square.addLight(kZDRLightTypeDirectional, {0, 0.6, 0.8});
+}
+
+static void setAttenuation(
+    ZDRLight* light, std::initializer_list<float> values, int32_t first = kZDRLightAttenuationStart)
+{
+    std::copy(values.begin(), values.end(), light->attenuation + first);
+}
+
+static void addSpot(MaterialSquare& square, float inner, float outer, float exponent)
+{
+    ZDRLight* light = square.addLight(kZDRLightTypeSpot, {0, 3, -1});
+    setAttenuation(light, {inner, outer, exponent}, kZDRLightSpotInnerAngle);
+}
+
+static void addOmni(MaterialSquare& square, float start, float end, float exponent)
+{
+    setAttenuation(square.addLight(kZDRLightTypeOmni, {0, 3, -1}), {start, end, exponent});
+}
+
+static void makeShiny(MaterialSquare& square, ZDRLightingModel model)
+{
+    addDirectional(square);
+    ZDREffectCommonProfileSetLightingModel(square.profile, model);
+    square.setColor(kZDREffectPropertyDiffuse, grey(0));
+    square.setColor(kZDREffectPropertySpecular, grey(1));
+    square.profile->shininess = 1.0f / 32;
+}
+
+static void addTwoAmbients(MaterialSquare& square, bool isLocked)
+{
+    addDirectional(square);
+    square.addLight(kZDRLightTypeAmbient, {})->color = grey(0.25f);
+    square.setColor(kZDREffectPropertyAmbient, {1, 0.5f, 0, 1});
+    ZDREffectCommonProfileSetEnableLockAmbientWithDiffuse(square.profile, isLocked);
+}
+
+static void addProperties(MaterialSquare& square, float multiplyIntensity)
+{
+    addDirectional(square);
+    square.setColor(kZDREffectPropertyEmission, grey(0.1f));
+    square.setColor(kZDREffectPropertyReflective, grey(0.25f));
+    square.setColor(kZDREffectPropertyFilter, {1, 0.5f, 0, 1});
+    ZDREffectCommonProfileSetIntensity(square.profile, kZDREffectPropertyFilter, multiplyIntensity);
+}
+
+static void addNormalMap(MaterialSquare& square, double handedness)
+{
+    square.addLight(kZDRLightTypeDirectional, {0, -0.6, 0.8});
+    square.setPixel(kZDREffectPropertyNormal, {128, 204, 230, 255});
+    square.tangent = {1, 0, 0, handedness};
+}
+
+static void makeGlancing(MaterialSquare& square, const ZDRVector3& normal)
+{
+    ZDREffectCommonProfileSetLightingModel(square.profile, kZDRLightingModelConstant);
+    square.setColor(kZDREffectPropertyDiffuse, grey(0));
+    square.setColor(kZDREffectPropertyReflective, grey(1));
+    ZDREffectCommonProfileSetFloatProperty(
+        square.profile, kZDREffectPropertyIndexOfRefraction, 1.5f);
+    ZDREffectCommonProfileSetFloatProperty(square.profile, kZDREffectPropertyFresnelExponent, 5);
+    square.normal = normal;
+}
+
+// Every point of the square has the same light.
+static const MaterialCase kEvenCases[] = {
+    {"directional", addDirectional, same(102)},
+    {"two lights",
+        [](auto& s) {
+            addDirectional(s);
+            addDirectional(s);
+        },
+        same(204)},
+    {"two lights, no over-lighting",
+        [](auto& s) {
+            addDirectional(s);
+            addDirectional(s);
+            ZDREffectCommonProfileSetAvoidsOverLighting(s.profile, true);
+        },
+        same(128)},
+    {"ambient", [](auto& s) { addTwoAmbients(s, false); }, {166, 134, 102}},
+    {"ambient, locked", [](auto& s) { addTwoAmbients(s, true); }, same(134)},
+    {"no highlights", [](auto& s) { makeShiny(s, kZDRLightingModelLambert); }, same(0)},
+    {"all colours", [](auto& s) { addProperties(s, 1); }, {178, 89, 0}},
+    {"half multiplied", [](auto& s) { addProperties(s, 0.5f); }, {178, 134, 89}},
+    {"normal map", [](auto& s) { addNormalMap(s, 1); }, same(128)},
+    {"normal map, other hand", [](auto& s) { addNormalMap(s, -1); }, same(128)},
+    {"fresnel, from the front",
+        [](auto& s) {
+            makeGlancing(s, {0, 0, 1});
+        },
+        same(10)},
+    {"fresnel, from the side",
+        [](auto& s) {
+            makeGlancing(s, {1, 0, 0});
+        },
+        same(255)},
+};
+
+static const MaterialCase kUnevenCases[] = {
+    {"omni", [](auto& s) { addOmni(s, 0, 0, 2); }, same(102)},
+    {"omni, linear", [](auto& s) { addOmni(s, 0, 10, 1); }, same(51)},
+    {"omni, squared", [](auto& s) { addOmni(s, 0, 10, 2); }, same(26)},
+    {"omni, within reach", [](auto& s) { addOmni(s, 0, 10, 0); }, same(102)},
+    {"omni, out of reach", [](auto& s) { addOmni(s, 0, 4, 0); }, same(0)},
+    {"spot, linear", [](auto& s) { addSpot(s, 0, 120, 1); }, same(61)},
+    {"spot, squared", [](auto& s) { addSpot(s, 0, 120, 2); }, same(37)},
+    {"spot, in the cone", [](auto& s) { addSpot(s, 120, 120, 1); }, same(102)},
+    {"spot, beside the cone", [](auto& s) { addSpot(s, 60, 60, 1); }, same(0)},
+    {"phong", [](auto& s) { makeShiny(s, kZDRLightingModelPhong); }, same(104)},
+    {"blinn", [](auto& s) { makeShiny(s, kZDRLightingModelBlinn); }, same(207)},
+};
+
+static void expectMaterial(ZDRRendererContext* context, const MaterialCase& test, bool perPixel)
+{
+    MaterialSquare square(context);
+    ZDREffectCommonProfileSetLightingModel(square.profile, kZDRLightingModelLambert);
+    ZDREffectCommonProfileSetPerPixelLit(square.profile, perPixel);
+    square.setColor(kZDREffectPropertyDiffuse, grey(0.5f));
+    square.setColor(kZDREffectPropertyAmbient, grey(0));
+    test.setUp(square);
+    expectNear(square.draw(), test.expected, test.name);
+}
+
+TEST_P(UberShader, LightsPixels)
+{
+    for (const MaterialCase& test : kEvenCases)
+        expectMaterial(context, test, true);
+    for (const MaterialCase& test : kUnevenCases)
+        expectMaterial(context, test, true);
+}
+
+TEST_P(UberShader, LightsVertices)
+{
+    for (const MaterialCase& test : kEvenCases)
+        expectMaterial(context, test, false);
+}
+
+struct TransparencyCase {
+    const char* name;
+    ZDRTransparencyMode mode;
+    std::function<void(MaterialSquare&)> setUp;
+    int32_t expected, expectedAtHalf; // green and blue, with node opacity 1 and 0.5
+};
+
+static const TransparencyCase kTransparencyCases[] = {
+    {"diffuse colour", kZDRTransparencyModeAOne,
+        [](auto& s) {
+            s.setColor(kZDREffectPropertyDiffuse, {1, 0, 0, 0.5f});
+        },
+        128, 191},
+    {"diffuse image", kZDRTransparencyModeAOne,
+        [](auto& s) {
+            s.setPixel(kZDREffectPropertyDiffuse, {255, 0, 0, 128});
+        },
+        128, 191},
+    {"transparency", kZDRTransparencyModeAOne,
+        [](auto& s) {
+            ZDREffectCommonProfileSetFloatProperty(s.profile, kZDREffectPropertyTransparency, 0.5f);
+        },
+        128, 191},
+    {"transparent colour", kZDRTransparencyModeAOne,
+        [](auto& s) { s.setColor(kZDREffectPropertyTransparent, grey(1, 0.25f)); }, 191, 223},
+    {"transparent image", kZDRTransparencyModeAOne,
+        [](auto& s) {
+            s.setPixel(kZDREffectPropertyTransparent, {255, 255, 255, 64});
+        },
+        191, 223},
+    {"RGB: diffuse colour", kZDRTransparencyModeRGBZero,
+        [](auto& s) {
+            s.setColor(kZDREffectPropertyDiffuse, {1, 0, 0, 0.5f});
+        },
+        0, 128},
+    {"RGB: diffuse image", kZDRTransparencyModeRGBZero,
+        [](auto& s) {
+            s.setPixel(kZDREffectPropertyDiffuse, {255, 0, 0, 128});
+        },
+        128, 191},
+    {"RGB: transparent colour", kZDRTransparencyModeRGBZero,
+        [](auto& s) { s.setColor(kZDREffectPropertyTransparent, grey(0.25f)); }, 64, 159},
+    {"RGB: transparent image over black", kZDRTransparencyModeRGBZero,
+        [](auto& s) {
+            s.setPixel(kZDREffectPropertyTransparent, {64, 64, 64, 255});
+        },
+        64, 159},
+    {"RGB: transparency", kZDRTransparencyModeRGBZero,
+        [](auto& s) {
+            s.setColor(kZDREffectPropertyTransparent, grey(1));
+            ZDREffectCommonProfileSetFloatProperty(
+                s.profile, kZDREffectPropertyTransparency, 0.25f);
+        },
+        64, 159},
+};
+
+TEST_P(UberShader, LetsTheBackgroundThrough)
+{
+    for (const TransparencyCase& test : kTransparencyCases) {
+        for (float opacity : {1.0f, 0.5f}) {
+            MaterialSquare square(context);
+            ZDREffectCommonProfileSetLightingModel(square.profile, kZDRLightingModelConstant);
+            ZDREffectCommonProfileSetTransparencyMode(square.profile, test.mode);
+            square.setColor(kZDREffectPropertyDiffuse, {1, 0, 0, 1});
+            if (test.mode == kZDRTransparencyModeRGBZero)
+                square.setColor(kZDREffectPropertyTransparent, grey(0));
+            test.setUp(square);
+            ZDRNodeSetAlpha(square.node, opacity);
+            int32_t expected = opacity == 1 ? test.expected : test.expectedAtHalf;
+            expectNear(square.draw(grey(1)), {255, expected, expected}, test.name);
+        }
+    }
+}
+
+// Modifiers
+
+static HBRef<ZDRShaderModifier> modifier(
+    ZDRShaderModifierEntryPoint entryPoint, std::string_view text)
+{
+    return ZDRShaderModifierCreate(HBStringCreate(text).get(), entryPoint);
+}
+
+static void setLevel(ZDREntity* owner, float level)
+{
+    auto value = ZDRValueCreate(kZDRBaseTypeFloat, 1);
+    ZDRValueInitFrom(value, &level);
+    ZDREntitySetShaderModifierUniformValue(owner, "level"_hb, value);
+}
+
+static void makeWhite(MaterialSquare& square)
+{
+    ZDREffectCommonProfileSetLightingModel(square.profile, kZDRLightingModelConstant);
+    square.setColor(kZDREffectPropertyDiffuse, grey(1));
+}
+
+static constexpr std::string_view kSurfaceLevel =
+    "uniform float level;\n_surface.diffuse.rgb *= level;";
+static constexpr std::string_view kFragmentLevel =
+    "uniform float level;\n_output.color.rgb *= level;";
+
+TEST_P(UberShader, SharesUniformsBetweenModifiersButNotBetweenMaterials)
+{
+    MaterialSquare square(context);
+    makeWhite(square);
+    auto modifiers = HBArrayCreate({modifier(kZDRShaderModifierSurface, kSurfaceLevel).get(),
+        modifier(kZDRShaderModifierFragment, kFragmentLevel).get()});
+    ZDREntitySetShaderModifiers(square.material, modifiers);
+    setLevel(square.material, 0.5f);
+    expectNear(square.draw(), same(64), "half twice");
+
+    ZDREntitySetShaderModifierUniformValue(square.material, "level"_hb, nullptr);
+    expectNear(square.draw(), same(0), "the program of before, without a value");
+}
+
+TEST_P(UberShader, AsksTheOwnerOfAModifierForItsValues)
+{
+    MaterialSquare square(context);
+    makeWhite(square);
+    auto geometry = ZDRGeometryCreate();
+    ZDRNodeSetGeometry(square.node, geometry);
+    auto modifiers = HBArrayCreate({modifier(kZDRShaderModifierSurface, kSurfaceLevel).get()});
+    setLevel(square.material, 0.25f);
+    setLevel(geometry, 0.75f);
+    ZDREntitySetShaderModifiers(square.material, modifiers);
+    expectNear(square.draw(), same(64), "the material's");
+    ZDREntitySetShaderModifiers(square.material, nullptr);
+    ZDREntitySetShaderModifiers(geometry, modifiers);
+    expectNear(square.draw(), same(191), "the geometry's");
+    // One uniform for both: who has a value gives it.
+    ZDREntitySetShaderModifiers(square.material, modifiers);
+    ZDREntitySetShaderModifierUniformValue(geometry, "level"_hb, nullptr);
+    expectNear(square.draw(), same(16), "both, one value");
+}
+
+struct ModifierCase {
+    const char* name;
+    ZDRShaderModifierEntryPoint entryPoint;
+    std::string_view text;
+    Pixel expected;
+};
+
+static const ModifierCase kModifierCases[] = {
+    {"behind a comment in another script, a", kZDRShaderModifierSurface,
+        "/* é */ _surface.diffuse = vec4(1., 0., 0., 1.);", {255, 0, 0}},
+    {"behind a comment in another script, b", kZDRShaderModifierSurface,
+        "/* é */ _surface.diffuse = vec4(0., 1., 0., 1.);", {0, 255, 0}},
+    {"a function in the declaration reads the normal", kZDRShaderModifierSurface,
+        "#pragma declaration\nfloat facing() { return _surface.normal.z; }\n#pragma body\n"
+        "_surface.diffuse.rgb = vec3(facing() * 0.5);",
+        same(128)},
+    {"declares what the engine declares, too", kZDRShaderModifierFragment,
+        "uniform float u_time;\n_output.color.rgb = vec3(u_time);", same(51)},
+    {"lowers the alpha", kZDRShaderModifierSurface,
+        "#pragma transparent\n#pragma body\n_surface.diffuse = vec4(1., 1., 1., .5);", same(128)},
+    {"colours vertices", kZDRShaderModifierGeometry, "_geometry.color.r = 0.2;", {51, 255, 255}},
+    {"reads texture coordinates", kZDRShaderModifierGeometry,
+        "_geometry.color.rgb = vec3(_geometry.texcoords[3].x + 0.4);", same(102)},
+    {"computes the light", kZDRShaderModifierLightingModel,
+        "_lightingContribution.diffuse += vec3(u_time);", same(51)},
+};
+
+TEST_P(UberShader, PutsModifiersAtTheirPlaces)
+{
+    for (const ModifierCase& test : kModifierCases) {
+        for (bool perPixel : {true, false}) {
+            MaterialSquare square(context);
+            makeWhite(square);
+            square.time = 0.2;
+            if (test.entryPoint == kZDRShaderModifierLightingModel) {
+                ZDREffectCommonProfileSetLightingModel(square.profile, kZDRLightingModelLambert);
+                addDirectional(square);
+            }
+            ZDREffectCommonProfileSetPerPixelLit(square.profile, perPixel);
+            ZDREntitySetShaderModifiers(
+                square.material, HBArrayCreate({modifier(test.entryPoint, test.text).get()}).get());
+            expectNear(square.draw(), test.expected, test.name);
+        }
+    }
+}
+
+// Without a transparent colour there is none, whoever reads it.
+TEST_P(UberShader, ShowsWhatAModifierLeavesOpaque)
+{
+    MaterialSquare square(context);
+    makeWhite(square);
+    ZDREffectCommonProfileSetTransparencyMode(square.profile, kZDRTransparencyModeRGBZero);
+    square.setColor(kZDREffectPropertyTransparent, grey(0));
+    auto reads = modifier(kZDRShaderModifierSurface, "_surface.transparent *= 1.0;");
+    ZDREntitySetShaderModifiers(square.material, HBArrayCreate({reads.get()}).get());
+    expectNear(square.draw(), same(255), "read");
+}
