@@ -13,11 +13,6 @@ size_t Tree::Questions::hash(const Question& question)
     return HBByValue::hash(question.resource) + HBByValue::hash(question.hashCode) * 0x9E3779B1;
 }
 
-bool Tree::Questions::equal(const Question& a, const Question& b)
-{
-    return a.hashCode == b.hashCode && a.resource == b.resource;
-}
-
 static void profileWillDie(
     HBNotificationCenter*, HBObject* tree, HBString*, const void* profile, HBObject*)
 {
@@ -46,9 +41,11 @@ HBRef<Tree> ZDRCommonProfileProgramTreeCreate(ZDRRendererContextProfile profile)
 }
 
 // With the mutex held. The first program that is there for a hash code stays.
-static ZDRFXGLSLProgram* answer(Tree* tree, const Tree::Question& question,
+static ZDRFXGLSLProgram* findOrKeep(Tree* tree, const Tree::Question& question,
     ZDRRendererElementProgramHashCode* hashCode, ZDRFXGLSLProgram* made)
 {
+    if (auto known = tree->answers.find(question))
+        return *known;
     auto cache = tree->programs.find(question.hashCode);
     if (!cache) {
         if (!made)
@@ -56,30 +53,33 @@ static ZDRFXGLSLProgram* answer(Tree* tree, const Tree::Question& question,
         cache = &tree->programs[question.hashCode];
         *cache = {hashCode, made};
     }
-    if (tree->answers.set(question, cache->program.get())) {
-        tree->resources[question.resource].push_back(question.hashCode);
-        cache->resourceCount++;
-    }
+    tree->answers.set(question, cache->program.get());
+    tree->resources[question.resource].push_back(question.hashCode);
+    cache->resourceCount++;
     return cache->program;
+}
+
+static ZDRFXGLSLProgram* answer(Tree* tree, const Tree::Question& question,
+    ZDRRendererElementProgramHashCode* hashCode, ZDRFXGLSLProgram* made)
+{
+    std::lock_guard guard(tree->mutex);
+    if (tree->lastAnswer && tree->lastQuestion == question)
+        return tree->lastAnswer;
+    tree->lastQuestion = question;
+    return tree->lastAnswer = findOrKeep(tree, question, hashCode, made);
 }
 
 ZDRFXGLSLProgram* ZDRCommonProfileProgramTreeGetProgramWithHashCode(
     Tree* tree, ZDRRendererElementProgramHashCode* hashCode, const ZDREffectProfile* resource)
 {
     Tree::Question question{hashCode, resource};
-    {
-        std::lock_guard guard(tree->mutex);
-        if (auto known = tree->answers.find(question))
-            return *known;
-        if (auto program = answer(tree, question, hashCode, nullptr))
-            return program;
-    }
+    if (auto program = answer(tree, question, hashCode, nullptr))
+        return program;
     auto made = ZDRUberShaderCreateProgram(tree->profile, hashCode);
     if (!made) {
         ZDRLogWarn("failed to create a GLSL program for hashcode");
         return nullptr;
     }
-    std::lock_guard guard(tree->mutex);
     return answer(tree, question, hashCode, made);
 }
 
@@ -88,6 +88,7 @@ void ZDRCommonProfileProgramReleaseProgramForResource(Tree* tree, const ZDREffec
     // Released without the lock: the end of a program is announced.
     std::vector<ZDRCommonProfileProgramCache> unused;
     std::lock_guard guard(tree->mutex);
+    tree->lastAnswer = nullptr;
     auto hashCodes = tree->resources.find(resource);
     if (!hashCodes)
         return;

@@ -28,16 +28,19 @@ struct ZDRCommonProfileProgramTree : HBObject {
     // What one profile was answered for one hash code: the question of every element in every
     // frame.
     struct Question {
-        HashCode hashCode;
-        Resource resource;
+        HashCode hashCode = nullptr;
+        Resource resource = nullptr;
+        bool operator==(const Question&) const = default;
     };
     struct Questions {
         static size_t hash(const Question& question);
-        static bool equal(const Question& a, const Question& b);
+        static bool equal(const Question& a, const Question& b) { return a == b; }
     };
 
     HBMutex mutex{"program tree"}; // of all tables
     HBTable<Question, ZDRFXGLSLProgram*, Questions> answers;
+    Question lastQuestion; // elements with one material are drawn one after the other
+    ZDRFXGLSLProgram* lastAnswer = nullptr;
     HBTable<HashCode, ZDRCommonProfileProgramCache> programs;
     HBTable<Resource, std::vector<HashCode>> resources;
     ZDRRendererContextProfile profile = kZDRProfileLegacy; // whose GLSL it makes

@@ -114,7 +114,7 @@ void ParameterBinder::bindSampler(int32_t location, const ZDRFXSampler* sampler)
 {
     if (!sampler->textureSampler)
         return;
-    ZDRTexture* texture = sampler->texture;
+    HBRef<ZDRTexture> texture = sampler->texture;
     if (!texture && sampler->image) {
         texture = ZDRResourceManagerMakeImageResident(
             context->resourceManager, sampler->image, sampler->textureSampler, renderer);

@@ -1,10 +1,18 @@
+#include "GLPicture.h"
 #include "GLProfiles.h"
 #include "MaterialSquare.h"
 
 #include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRTransforms.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRGLSL.h"
+#include "ZandorRuntime/Engine/QuentaEngine/ZDRUberShader.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 
+#include <epoxy/egl.h>
 #include <functional>
+#include <random>
 
 // Expected colours are worked out by hand.
 
@@ -364,4 +372,191 @@ TEST_P(UberShader, ShowsWhatAModifierLeavesOpaque)
     auto reads = modifier(kZDRShaderModifierSurface, "_surface.transparent *= 1.0;");
     ZDREntitySetShaderModifiers(square.material, HBArrayCreate({reads.get()}).get());
     expectNear(square.draw(), same(255), "read");
+}
+
+// Every variant
+
+namespace {
+
+// Materials, lights and nodes of all kinds, as they come.
+class RandomHashCodes {
+public:
+    HBRef<ZDRRendererElementProgramHashCode> next()
+    {
+        auto material = ZDRMaterialCreate();
+        ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(material);
+        ZDREffectCommonProfileSetLightingModel(profile, pick(kZDRLightingModelCount));
+        ZDREffectCommonProfileSetPerPixelLit(profile, pick(2));
+        ZDREffectCommonProfileSetTransparencyMode(profile, pick(2));
+        ZDREffectCommonProfileSetAvoidsOverLighting(profile, pick(2));
+        ZDREffectCommonProfileSetEnableLockAmbientWithDiffuse(profile, pick(2));
+        ZDRMaterialSetDoubleSided(material, pick(2));
+        for (int32_t property = 0; property < kZDREffectSlotCount; property++)
+            fill(profile, property);
+        for (auto property : {kZDREffectPropertyTransparency, kZDREffectPropertyIndexOfRefraction,
+                 kZDREffectPropertyFresnelExponent})
+            ZDREffectCommonProfileSetFloatProperty(profile, property, float(pick(3)) / 2);
+
+        auto lights = HBMutableArrayCreate();
+        for (int count = pick(9); lights->count() < count;)
+            lights->append(makeLight());
+        auto node = ZDRNodeCreate();
+        ZDRNodeSetAlpha(node, pick(2) ? 1 : 0.5f);
+        auto code = ZDRRendererElementProgramHashCodeCreate(
+            node, nullptr, nullptr, lights, pick(4), material);
+        auto withMesh = HBCreate<ZDRRendererElementProgramHashCode>();
+        withMesh->key = code->key;
+        withMesh->key.node = uint16_t(pick(5) | pick(2) * kZDRHashedNodeHasColors);
+        return withMesh;
+    }
+
+private:
+    int pick(int count) { return int(random() % unsigned(count)); }
+
+    void fill(ZDREffectCommonProfile* profile, int32_t property)
+    {
+        float value = float(pick(3)) / 2;
+        ZDRColor4 color{value, value, value, pick(2) ? 1 : 0.5f};
+        ZDREffectCommonProfileSetColor(profile, property, &color);
+        ZDREffectCommonProfileSetIntensity(profile, property, float(pick(3)) / 2);
+        if (pick(2))
+            return;
+        if (pick(3)) {
+            ZDREffectCommonProfileSetTexture(profile, property, ZDRTextureCreate().get());
+        } else {
+            ZDREffectCommonProfileSetImage(
+                profile, property, ZDRImageCreateWithType(kZDRImageTypeCube).get());
+        }
+        ZDREffectCommonProfileSetUVSet(profile, property, pick(10) - 1);
+        if (pick(2)) {
+            auto transforms = ZDRTransformsCreate();
+            ZDRTransformsSetPosition(transforms, {0.5, 0, 0});
+            ZDREffectCommonProfileSetImageTransforms(profile, property, transforms);
+        }
+    }
+
+    HBRef<ZDRNode> makeLight()
+    {
+        auto light = ZDRLightCreate();
+        ZDRLightSetType(light, ZDRLightType(pick(5)));
+        for (float& value : light->attenuation)
+            value = float(pick(3) * 20);
+        if (pick(2))
+            ZDRLightGetGobo(light, true);
+        auto node = ZDRNodeCreate();
+        ZDRNodeSetLight(node, light);
+        return node;
+    }
+
+    std::mt19937 random{1};
+};
+
+} // namespace
+
+static HBString* textOf(const ZDRFXGLSLProgram* program, ZDRFXShaderStage stage)
+{
+    return ZDRFXShaderGetSource(ZDRFXGLSLProgramGetShader(program, stage));
+}
+
+TEST_P(UberShader, LinksInEveryVariant)
+{
+    RandomHashCodes codes;
+    for (int i = 0; i < 100; i++) {
+        auto program = ZDRUberShaderCreateProgram(context->profile, codes.next().get());
+        auto error = HBMutableStringCreate();
+        uint32_t name = ZDRCreateProgramObject(context, textOf(program, kZDRFXShaderStageVertex),
+            textOf(program, kZDRFXShaderStageFragment), false, error);
+        ASSERT_TRUE(name) << i << ": " << error->text();
+        glDeleteProgram(name);
+    }
+}
+
+// What is exported for the web: the legacy texts behind a line on precision.
+TEST(UberShaderTexts, CompileForEmbeddedSystems)
+{
+    auto glContext = HGLContextCreate(HGLPixelFormatChoose(kHGLProfileLegacy, 24, 8, 0).get());
+    EGLDisplay display = glContext->display;
+    ASSERT_TRUE(eglBindAPI(EGL_OPENGL_ES_API));
+    const EGLint version[] = {EGL_CONTEXT_CLIENT_VERSION, 2, EGL_NONE};
+    EGLContext embedded = eglCreateContext(display, EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, version);
+    ASSERT_TRUE(eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, embedded));
+
+    RandomHashCodes codes;
+    for (int i = 0; i < 100; i++) {
+        auto program = ZDRUberShaderCreateProgram(kZDRProfileLegacy, codes.next().get());
+        for (auto [stage, glStage] : {std::pair(kZDRFXShaderStageVertex, GL_VERTEX_SHADER),
+                 std::pair(kZDRFXShaderStageFragment, GL_FRAGMENT_SHADER)}) {
+            const char* texts[] = {"\n#ifdef GL_ES\nprecision highp float;\n#endif\n\n",
+                textOf(program, stage)->utf8()};
+            GLuint shader = glCreateShader(GLenum(glStage));
+            glShaderSource(shader, 2, texts, nullptr);
+            glCompileShader(shader);
+            GLint compiled = 0;
+            glGetShaderiv(shader, GL_COMPILE_STATUS, &compiled);
+            char log[1000] = {};
+            glGetShaderInfoLog(shader, sizeof log, nullptr, log);
+            EXPECT_TRUE(compiled) << i << ": " << log;
+            glDeleteShader(shader);
+        }
+    }
+    eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    eglDestroyContext(display, embedded);
+    eglBindAPI(EGL_OPENGL_API);
+}
+
+// One joint stays, one moves by 2, and the vertex hangs on both.
+TEST_P(UberShader, BendsVerticesBetweenTheirJoints)
+{
+    MaterialSquare square(context);
+    makeWhite(square);
+    auto code = HBCreate<ZDRRendererElementProgramHashCode>();
+    code->key = square.makeHashCode()->key;
+    code->key.node = 2;
+    auto program = ZDRUberShaderCreateProgram(context->profile, code);
+    uint32_t name = ZDRCreateProgramObject(context, textOf(program, kZDRFXShaderStageVertex),
+        textOf(program, kZDRFXShaderStageFragment), false);
+    ASSERT_TRUE(name);
+    auto object = ZDRFXGLSLProgramObjectCreateWithProgramID(name);
+    ZDRRendererContextFillProgramObjectLocations(context, program, object);
+    ZDRRendererContextBindProgramObject(context, object);
+    auto at = [&](int64_t index) {
+        return ZDRFXGLSLProgramObjectGetUniformLocation(object, index);
+    };
+    const ZDRVector4 rows[] = {
+        {1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {1, 0, 0, 2}, {0, 1, 0, 0}, {0, 0, 1, 0}};
+    ASSERT_NE(at(136), -1);
+    ZDRRendererContextSetVector4UniformAtLocation(context, at(136), rows, 6);
+    for (int64_t index : {3, 6, 13}) {
+        ZDRRendererContextSetMatrix4x4UniformAtLocation(
+            context, at(index), &kZDRMatrix4x4Identity, 1);
+    }
+    const float white[] = {1, 1, 1, 1};
+    glUniform4fv(at(99), 1, white);
+
+    GLPicture picture(65, 65);
+    glClearColor(0, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glVertexAttrib4f(4, 0, 3, 0, 0); // the first rows of the joints
+    glVertexAttrib4f(5, 0.5f, 0.5f, 0, 0);
+    // From the left edge of the picture to its middle.
+    drawTriangles({-1.1f, -0.1f, -0.9f, -0.1f, -1, 0.2f}, 2);
+    uint8_t pixels[3][4] = {};
+    for (int i = 0; i < 3; i++)
+        glReadPixels(32 * i, 32, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixels[i]);
+    EXPECT_EQ(pixels[0][0], 0);
+    EXPECT_EQ(pixels[1][0], 255);
+    EXPECT_EQ(pixels[2][0], 0);
+    ZDRRendererContextUnbindProgramObject(context);
+    glDeleteProgram(name);
+}
+
+// GL refuses to draw while samplers of two kinds read from one unit.
+TEST_P(UberShader, DrawsWithACubeMapThatNobodyBinds)
+{
+    MaterialSquare square(context);
+    makeWhite(square);
+    square.setPixel(kZDREffectPropertyDiffuse, {255, 0, 0, 255});
+    ZDREffectCommonProfileSetImage(square.profile, kZDREffectPropertyReflective,
+        ZDRImageCreateWithType(kZDRImageTypeCube).get());
+    expectNear(square.draw(), {255, 0, 0}, "red");
 }
