@@ -82,6 +82,15 @@ void HBReadWriteLock::lock()
     require(pthread_rwlock_wrlock(&rwlock), label);
 }
 
+bool HBReadWriteLock::try_lock()
+{
+    if (pthread_rwlock_trywrlock(&rwlock))
+        return false;
+    if constexpr (kHBLockOrderIsChecked)
+        HBLockOrderDidTryLock(label);
+    return true;
+}
+
 void HBReadWriteLock::unlock()
 {
     if constexpr (kHBLockOrderIsChecked)

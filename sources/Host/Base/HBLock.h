@@ -14,8 +14,9 @@ enum class HBLockPlace : int {
     View = 30,
     Renderer = 40,
     Refinement = 50,
-    Flush = 60, // the read side of frames, the write side of a flush
-    Scene = 70, // several at once are allowed
+    Flush = 60,    // the read side of frames, the write side of a flush
+    Scene = 70,    // several at once are allowed
+    SceneEnd = 75, // a scene is taken apart, and others wait until it has gone
     ResourceCommands = 80,
     ResourceResidency = 85,
     ImageBitmaps = 90, // pictures are decoded under it
@@ -98,6 +99,7 @@ public:
     {
     }
     void lock();
+    bool try_lock();
     void unlock();
     void lock_shared();
     bool try_lock_shared();

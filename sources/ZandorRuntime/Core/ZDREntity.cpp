@@ -9,7 +9,7 @@
 #include "ZandorRuntime/Core/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
-#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/FX/ZDRFXProgram.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
@@ -211,19 +211,33 @@ void ZDRSetSceneID(ZDREntity* entity, uint64_t sceneID)
         ZDREntityAddAnimationsIntoScene(entity, scene);
 }
 
-ZDREntityLockScene::ZDREntityLockScene(const HBObject* entity)
-    : scene(ZDRGetScene(entity).leak())
-{
-    if (scene)
-        ZDRSceneLock(scene);
-}
-
-ZDREntityLockScene::~ZDREntityLockScene()
+static void unlockAndRelease(ZDRScene* scene)
 {
     if (!scene)
         return;
     ZDRSceneUnlock(scene);
     HBRelease(scene);
+}
+
+ZDREntityLockScene::ZDREntityLockScene(const HBObject* object)
+{
+    if (!HBTypeIsZDREntity(object))
+        return;
+    auto entity = static_cast<const ZDREntity*>(object);
+    // The entity may move to another scene while this thread waits for the lock of its present one.
+    do {
+        auto current = ZDRSceneGetSceneToLock(entity);
+        if (!current)
+            return;
+        unlockAndRelease(std::exchange(scene, nullptr));
+        ZDRSceneLock(current);
+        scene = current.leak();
+    } while (ZDRGetSceneID(entity) != ZDRGetSceneID(scene));
+}
+
+ZDREntityLockScene::~ZDREntityLockScene()
+{
+    unlockAndRelease(scene);
 }
 
 // Shader modifiers

@@ -82,6 +82,7 @@ HBRef<ZDRScene> ZDRGetScene(const HBObject* object);
 
 // Locks the scene that the entity is in now, if any, and gives back that same lock, whatever
 // becomes of the entity meanwhile:  ZDREntityLockScene lock(entity);
+// Waits while another thread closes that scene.
 class ZDREntityLockScene {
 public:
     explicit ZDREntityLockScene(const HBObject* entity);
@@ -90,7 +91,7 @@ public:
     ZDREntityLockScene& operator=(const ZDREntityLockScene&) = delete;
 
 private:
-    ZDRScene* scene; // retained
+    ZDRScene* scene = nullptr; // retained
 };
 
 // Shader modifiers, on geometries and materials.

@@ -20,8 +20,9 @@
 
 namespace {
 
+// It stays until the scene has gone with everything that it kept.
 struct RegisteredScene {
-    ZDRScene* scene = nullptr; // not retained
+    ZDRScene* scene = nullptr; // not retained; null once its nodes have left
     std::thread::id finalizer; // the thread that destroys the scene, once it has begun
 };
 
@@ -38,6 +39,12 @@ static SceneRegistry& ZDRSceneRegistryGetSharedInstance()
     return *registry;
 }
 
+static HBRef<ZDRScene> retainIfAlive(const RegisteredScene& entry)
+{
+    bool isAlive = entry.scene && entry.scene->tryRetain();
+    return HBRef<ZDRScene>::adopt(isAlive ? entry.scene : nullptr);
+}
+
 HBRef<ZDRScene> ZDRSceneGetSceneWithSceneID(uint64_t sceneID)
 {
     if (!sceneID)
@@ -46,9 +53,54 @@ HBRef<ZDRScene> ZDRSceneGetSceneWithSceneID(uint64_t sceneID)
     RegisteredScene* entry = ZDRSceneRegistryGetSharedInstance().find(sceneID);
     if (!entry)
         return nullptr;
-    if (entry->scene->tryRetain())
-        return HBRef<ZDRScene>::adopt(entry->scene);
+    if (auto scene = retainIfAlive(*entry))
+        return scene;
     return entry->finalizer == std::this_thread::get_id() ? entry->scene : nullptr;
+}
+
+// The end of scenes
+
+static constinit std::atomic<uint32_t> endingSceneCount = 0; // being taken apart now
+static constinit std::atomic<uint32_t> endedSceneCount = 0;  // wakes those who wait
+static constinit thread_local int32_t endingHereCount = 0;   // one scene may hold another one
+
+// For the check of the lock order: whoever takes a scene apart must not wait for a lock under which
+// others may wait for that.
+static constexpr HBLockLabel endLabel{"end of a scene", HBLockPlace::SceneEnd, true};
+
+bool ZDRSceneIsEndingHere()
+{
+    return endingHereCount;
+}
+
+static void waitForAnEnd(uint32_t endedCount)
+{
+    if constexpr (kHBLockOrderIsChecked)
+        HBLockOrderWillLock(endLabel);
+    endedSceneCount.wait(endedCount);
+    if constexpr (kHBLockOrderIsChecked)
+        HBLockOrderWillUnlock(endLabel);
+}
+
+HBRef<ZDRScene> ZDRSceneGetSceneToLock(const ZDREntity* entity)
+{
+    for (;;) {
+        uint32_t endedCount = endedSceneCount;
+        uint64_t sceneID = entity->sceneID;
+        // Nodes leave one by one, while their neighbours are still taken apart.
+        bool isEnding = endingSceneCount;
+        if (sceneID) {
+            std::lock_guard lock(registryMutex);
+            if (RegisteredScene* entry = ZDRSceneRegistryGetSharedInstance().find(sceneID)) {
+                if (auto scene = retainIfAlive(*entry))
+                    return scene;
+                isEnding = true; // or is about to
+            }
+        }
+        if (!isEnding || ZDRSceneIsEndingHere())
+            return nullptr;
+        waitForAnEnd(endedCount);
+    }
 }
 
 // Creation and destruction
@@ -72,13 +124,34 @@ static void initialize(HBObject* object)
     ZDRSceneRegistryGetSharedInstance().set(scene->sceneID, {scene, {}});
 }
 
+static void beginEnd(const ZDRScene* scene)
+{
+    if constexpr (kHBLockOrderIsChecked)
+        HBLockOrderDidTryLock(endLabel);
+    endingHereCount++;
+    endingSceneCount++;
+    std::lock_guard lock(registryMutex);
+    ZDRSceneRegistryGetSharedInstance()[scene->sceneID].finalizer = std::this_thread::get_id();
+}
+
+static void completeEnd(const ZDRScene* scene)
+{
+    {
+        std::lock_guard lock(registryMutex);
+        ZDRSceneRegistryGetSharedInstance().remove(ZDRGetSceneID(scene));
+    }
+    endingSceneCount--;
+    endingHereCount--;
+    if constexpr (kHBLockOrderIsChecked)
+        HBLockOrderWillUnlock(endLabel);
+    endedSceneCount++;
+    endedSceneCount.notify_all();
+}
+
 static void finalize(HBObject* object)
 {
     auto scene = static_cast<ZDRScene*>(object);
-    {
-        std::lock_guard lock(registryMutex);
-        ZDRSceneRegistryGetSharedInstance()[scene->sceneID].finalizer = std::this_thread::get_id();
-    }
+    beginEnd(scene);
     // Its nodes may live on. While they leave they still find the scene and its services.
     if (scene->rootNode && ZDRGetSceneID(scene->rootNode) == ZDRGetSceneID(scene))
         ZDRSetSceneID(scene->rootNode, 0);
@@ -86,11 +159,20 @@ static void finalize(HBObject* object)
         scene->constraintManager->scene = nullptr;
     {
         std::lock_guard lock(registryMutex);
-        ZDRSceneRegistryGetSharedInstance().remove(ZDRGetSceneID(scene));
+        ZDRSceneRegistryGetSharedInstance()[scene->sceneID].scene = nullptr;
     }
+    // Each of these may hold the last reference to a node, and other threads its neighbours.
     scene->rootNode = nullptr;
     scene->animationManager = nullptr;
+    scene->constraintManager = nullptr;
+    scene->modelValueStorage = nullptr;
+    scene->deformerManager = nullptr;
+    scene->filteredNodes = nullptr;
+    scene->enginePipeline = nullptr;
+    scene->background = nullptr;
     ZDREntityHBFinalize(scene);
+    scene->attributes = nullptr;
+    completeEnd(scene);
 }
 
 static HBRef<HBArray> copyInstanceVariables(HBObject* object)
@@ -153,14 +235,23 @@ HBRef<ZDRScene> ZDRSceneCreate()
 
 void ZDRSceneWillDie(ZDRScene*) { }
 
+static constinit thread_local int32_t lockCount = 0; // of all scenes
+
 void ZDRSceneLock(ZDRScene* scene)
 {
     scene->mutex.lock();
+    lockCount++;
 }
 
 void ZDRSceneUnlock(ZDRScene* scene)
 {
+    lockCount--;
     scene->mutex.unlock();
+}
+
+bool ZDRSceneIsLockedHere()
+{
+    return lockCount;
 }
 
 // The tree

@@ -15,7 +15,7 @@ struct ZDRNode;
 extern HBClass kZDRSceneContextClass;
 
 // A world: a tree of nodes and the services that animate and draw it. Its lock is the lock of
-// everything in it, for readers and writers.
+// everything in it and is enough to read and change it; ZDRTransactionLock is for frames.
 struct ZDRScene : ZDREntity {
     static constexpr HBClass& kClass = kZDRSceneContextClass;
 

@@ -2,6 +2,15 @@
 
 #include "ZandorRuntime/Core/ZDRScene.h"
 
+// The scene that must be locked before the entity is read or changed, null when it is in none. A
+// scene that ends on another thread takes its nodes apart without a lock: then this waits until it
+// has gone, and looks at the entity again.
+HBRef<ZDRScene> ZDRSceneGetSceneToLock(const ZDREntity* entity);
+
+// What the calling thread is doing, so that a flush waits for nobody who waits for this thread.
+bool ZDRSceneIsLockedHere(); // by ZDRSceneLock
+bool ZDRSceneIsEndingHere();
+
 // The engine makes its effect passes anew. Null stands for what is in no scene.
 void ZDRSceneInvalidatePasses(ZDRScene* scene);
 

@@ -220,7 +220,10 @@ void ZDRTransactionAddCommand(ZDRTransaction* transaction, HBObject* context, HB
     HBObject* coreObject, uint64_t commandID, HBObject* arguments, HBString* keyPath,
     bool canCollapse, ZDRCommandApplyFunction applyFunction)
 {
-    observeRunLoop(ZDRTransactionGetStack());
+    ZDRTransactionStack& stack = ZDRTransactionGetStack();
+    observeRunLoop(stack);
+    // Otherwise a commit or the loop of this thread brings the flush.
+    bool needsFlush = !stack.observer && transaction->isImplicit;
     ZDRCommand command{
         .object = object,
         .coreObject = coreObject ? coreObject : context,
@@ -231,8 +234,12 @@ void ZDRTransactionAddCommand(ZDRTransaction* transaction, HBObject* context, HB
         .applyFunction = applyFunction,
         .canCollapse = canCollapse,
     };
-    std::lock_guard lock(kZDRTransactionQueueMutex);
-    *ZDRCommandQueueAppendNewCommand(ZDRCommandQueueGetSharedInstance()) = std::move(command);
+    {
+        std::lock_guard lock(kZDRTransactionQueueMutex);
+        *ZDRCommandQueueAppendNewCommand(ZDRCommandQueueGetSharedInstance()) = std::move(command);
+    }
+    if (needsFlush)
+        ZDRTransactionFlushOnMainQueue();
 }
 
 // Keeping flushes out

@@ -47,10 +47,12 @@ int64_t ZDRTransactionGetCurrentDepth();
 
 // 0.25 seconds, or as the explicit transaction around it.
 void ZDRTransactionBegin();
-// Flushes, unless a thread has an explicit transaction open.
+// Flushes, unless a thread has an explicit transaction open. Give scene locks back before: with
+// one, the changes may have to wait for the main loop.
 void ZDRTransactionCommit();
 // Applies what has been posted, on all threads, in order, up to the first command of an open
-// explicit transaction. Waits for frames that are being drawn. Does nothing inside a flush.
+// explicit transaction. Waits for frames that are being drawn. Does nothing inside a flush. Changes
+// made outside explicit transactions are flushed by the thread's own loop, or else by the main one.
 void ZDRTransactionFlush();
 
 // Settings of the current transaction.
@@ -61,7 +63,8 @@ void ZDRTransactionSetTimingFunction(ZDRTimingFunction* function);
 bool ZDRTransactionGetDisableActions();
 void ZDRTransactionSetDisableActions(bool flag); // changes don't animate
 HBCallable* ZDRTransactionGetCompletionBlock();
-void ZDRTransactionSetCompletionBlock(HBCallable* block); // a void(), for the main queue
+// A void(), for the main queue. Only explicit transactions complete: begin one first.
+void ZDRTransactionSetCompletionBlock(HBCallable* block);
 HBObject* ZDRTransactionGetValue(const HBString* key);
 void ZDRTransactionSetValue(HBString* key, HBObject* value);
 bool ZDRTransactionIsImmediate(const ZDRTransaction* transaction);
@@ -69,12 +72,14 @@ void ZDRTransactionSetImmediateMode(bool flag); // whoever posts applies the cha
 
 // Posts a change. The scene of the core object, or without one of the context, is locked for it.
 // With a key path, the arguments or the first of them are the new value of that property of the
-// core object: a ZDRValue of its type. Where it animates, the function is not called.
+// core object: a ZDRValue of its type. Where it animates, the function is not called. It gets the
+// object, not the core object: who has no public one passes the node as both.
 void ZDRTransactionAddCommand(ZDRTransaction* transaction, HBObject* context, HBObject* object,
     HBObject* coreObject, uint64_t commandID, HBObject* arguments, HBString* keyPath,
     bool canCollapse, ZDRCommandApplyFunction applyFunction);
 
-// Keep flushes out while a scene is read or drawn. Counted for each thread.
+// Keep flushes out while a frame is drawn. Who only reads or changes a scene needs no more than its
+// lock. Counted for each thread.
 void ZDRTransactionLock();
 void ZDRTransactionUnlock();
 bool ZDRTransactionIsLocked();

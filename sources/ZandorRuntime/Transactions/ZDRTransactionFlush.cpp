@@ -5,7 +5,7 @@
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
-#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
@@ -53,8 +53,8 @@ class FlushTurn {
 public:
     explicit FlushTurn(ZDRTransactionStack& stack);
     ~FlushTurn();
-    // Not when this thread draws, and so does one that is flushing: each would wait for the other's
-    // scene.
+    // Not when two threads would wait for each other's scene: this one draws and so does one that
+    // is flushing, or this one has locked a scene and another one flushes or draws.
     bool hasCome = false;
 
 private:
@@ -94,12 +94,25 @@ private:
 
 } // namespace
 
+static bool takeFlushLock()
+{
+    if (!ZDRSceneIsLockedHere()) {
+        kZDRTransactionFlushLock.lock();
+        return true;
+    }
+    if (kZDRTransactionFlushLock.try_lock())
+        return true;
+    ZDRLogErr("ZDRTransactionFlush: called under the lock of a scene while another thread flushes "
+              "or draws - the main queue will apply the changes");
+    return false;
+}
+
 FlushTurn::FlushTurn(ZDRTransactionStack& stack)
     : stack(stack)
-    , ownsLock(!stack.lockCount)
+    , ownsLock(!stack.lockCount && takeFlushLock())
 {
-    if (ownsLock)
-        kZDRTransactionFlushLock.lock();
+    if (!ownsLock && !stack.lockCount)
+        return;
     std::lock_guard lock(kZDRTransactionQueueMutex);
     hasCome = !std::exchange(isFlushRunning, true);
     if (hasCome) {
@@ -207,18 +220,23 @@ void Flush::releaseBatches()
     std::swap(ZDRCommandQueueGetSharedInstance()->spareBlocks, spareBlocks);
 }
 
-// Null for what is in no scene.
+// Null for what is in no scene. While the flush waits for a lock, the object may move to another
+// scene.
 ChangedScene* Flush::lockSceneOf(const HBObject* object)
 {
     if (!HBTypeIsZDREntity(object))
         return nullptr;
-    uint64_t sceneID = ZDRGetSceneID(static_cast<const ZDREntity*>(object));
-    for (ChangedScene& known : scenes) {
-        if (ZDRGetSceneID(known.scene) == sceneID)
-            return &known;
+    auto entity = static_cast<const ZDREntity*>(object);
+    for (;;) {
+        for (ChangedScene& known : scenes) {
+            if (ZDRGetSceneID(known.scene) == ZDRGetSceneID(entity))
+                return &known;
+        }
+        auto scene = ZDRSceneGetSceneToLock(entity);
+        if (!scene)
+            return nullptr;
+        scenes.emplace_back(std::move(scene));
     }
-    auto scene = ZDRSceneGetSceneWithSceneID(sceneID);
-    return scene ? &scenes.emplace_back(std::move(scene)) : nullptr;
 }
 
 // Changes of a value
@@ -326,6 +344,8 @@ void ZDRTransactionFlush()
     ZDRTransactionStack& stack = ZDRTransactionGetStack();
     if (stack.isFlushing || !isFlushNeeded(stack))
         return;
+    if (ZDRSceneIsEndingHere()) // whose lock the flush needs may wait for that end
+        return ZDRTransactionFlushOnMainQueue();
     std::vector<ChangedScene> scenes;
     {
         FlushTurn turn(stack);
@@ -341,8 +361,9 @@ void ZDRTransactionFlush()
 
 void ZDRTransactionFlushOnMainQueue()
 {
+    // Read first: many threads may ask for it at once, after each change.
     static constinit std::atomic<bool> isQueued = false;
-    if (isQueued.exchange(true))
+    if (isQueued || isQueued.exchange(true))
         return;
     HBMainQueueAsync([] {
         isQueued = false;

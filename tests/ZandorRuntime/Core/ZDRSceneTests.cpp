@@ -5,6 +5,7 @@
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
 #include <gtest/gtest.h>
 
@@ -224,4 +225,50 @@ TEST(ZDRScene, CanBeReadWhileAnotherThreadDropsIt)
         reader.join();
     EXPECT_EQ(ZDRSceneGetSceneWithSceneID(current), nullptr);
     EXPECT_EQ(ZDRGetSceneID(survivor), 0u);
+}
+
+// One thread drops the scene while another one takes its nodes out, or moves the last of them.
+TEST(ZDRScene, CanBeClosedWhileOthersChangeItsNodes)
+{
+    auto removeAll = [](const std::vector<HBRef<ZDRNode>>& nodes) {
+        ZDRTransactionBegin();
+        for (ZDRNode* node : nodes) {
+            auto remove = [](HBObject* object, uint64_t, HBObject*, HBString*, double) {
+                ZDRNodeRemoveFromParentNode(static_cast<ZDRNode*>(object));
+                return true;
+            };
+            ZDRTransactionAddCommand(ZDRTransactionGetCurrent(), nullptr, node, node, 0, nullptr,
+                nullptr, false, remove);
+        }
+        ZDRTransactionCommit();
+    };
+    auto moveLast = [](const std::vector<HBRef<ZDRNode>>& nodes) {
+        ZDRNode* leaf = nodes.back();
+        for (int i = 0; i < 20; i++) {
+            ZDREntityLockScene lock(leaf);
+            ZDRTransformsSetPosition(ZDRNodeGetTransform(leaf), {double(i), 0, 0});
+            ZDRNodeGetWorldMatrix(leaf);
+        }
+    };
+    for (int round = 0; round < 300; round++) {
+        auto scene = ZDRSceneCreate();
+        std::vector<HBRef<ZDRNode>> nodes;
+        {
+            auto root = ZDRNodeCreate();
+            ZDRSceneSetRootNode(scene, root);
+            for (int i = 0; i < 500; i++) {
+                nodes.push_back(ZDRNodeCreate());
+                ZDRNodeInsertChildNodeAfterChild(root, nodes[i], i ? nodes[i - 1].get() : nullptr);
+            }
+        }
+        std::atomic<bool> isReady = false;
+        std::thread other([&] {
+            isReady = true;
+            round % 2 ? removeAll(nodes) : moveLast(nodes);
+        });
+        while (!isReady) { }
+        scene = nullptr;
+        other.join();
+        EXPECT_EQ(ZDRNodeGetParent(nodes.back()), nullptr);
+    }
 }

@@ -309,6 +309,66 @@ TEST_F(TransactionOrder, IsLeftToTheMainLoopOutsideTransactions)
     EXPECT_EQ(applied, "1");
 }
 
+TEST_F(TransactionOrder, IsLeftToTheMainQueueByThreadsWithoutALoop)
+{
+    std::thread([this] { postLetter('1'); }).join();
+    EXPECT_EQ(applied, "");
+    runMainQueue();
+    EXPECT_EQ(applied, "1");
+}
+
+TEST_F(Transactions, AreAppliedLaterWhenAThreadThatFlushesMayWantTheirScene)
+{
+    LogLines log;
+    std::promise<void> hasBegun, mayEnd;
+    std::thread other([&] {
+        post([&] {
+            hasBegun.set_value();
+            mayEnd.get_future().wait();
+        });
+        ZDRTransactionFlush();
+    });
+    hasBegun.get_future().wait();
+    {
+        ZDREntityLockScene lock(node);
+        ZDRTransactionBegin();
+        ZDRTransactionSetDisableActions(true);
+        postMove({5, 0, 0});
+        ZDRTransactionCommit();
+        EXPECT_EQ(x(), 0);
+    }
+    EXPECT_EQ(log.take().size(), 1);
+    mayEnd.set_value();
+    other.join();
+    runMainQueue();
+    EXPECT_EQ(x(), 5);
+}
+
+TEST_F(Transactions, MayBeCommittedUnderTheLockOfTheirScene)
+{
+    LogLines log;
+    static constexpr int kCount = 1000;
+    int changeCount = 0, otherCount = 0, otherPostCount = 0;
+    std::atomic<bool> isOver = false;
+    std::thread other([&] {
+        for (; !isOver; otherPostCount++) {
+            post(node, [&](double) { otherCount++; });
+            ZDRTransactionFlush();
+        }
+    });
+    for (int i = 0; i < kCount; i++) {
+        ZDREntityLockScene lock(node);
+        ZDRTransactionBegin();
+        post(node, [&](double) { changeCount++; });
+        ZDRTransactionCommit();
+    }
+    isOver = true;
+    other.join();
+    runMainQueue();
+    EXPECT_EQ(changeCount, kCount);
+    EXPECT_EQ(otherCount, otherPostCount);
+}
+
 // Two threads that draw, of which each holds the scene that the other wants to change.
 TEST(ZDRTransaction, LeavesTheFlushToAnotherThreadThatDraws)
 {
