@@ -3,8 +3,16 @@
 
 #include "Host/Graphics/HGImage.h"
 #include "ZandorIO/Core/ZDRIOImport.h"
+#include "ZandorKit/classes/VOREntityInternal.h"
+#include "ZandorKit/classes/VORLight.h"
+#include "ZandorKit/classes/VORMorpher.h"
+#include "ZandorKit/classes/VORNode.h"
+#include "ZandorKit/classes/VORScene.h"
+#include "ZandorKit/classes/VORSkinner.h"
+#include "ZandorKit/materials/VORMaterialProperty.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
+#include "ZandorRuntime/Controllers/ZDRMorph.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
@@ -51,6 +59,7 @@ constinit const ZDRAnimatableParamControllerCallbacks kZDRHFFilterParamControlle
 // Constraints, skins and morphs
 
 constinit HBClass kZDRConstraintManagerContextClass{.name = "ZDRConstraintManager"};
+constinit HBClass kZDRMorphContextClass{.name = "ZDRMorph", .base = &kZDREntityContextClass};
 constinit HBClass kZDRMorpherContextClass{.name = "ZDRMorpher", .base = &kZDREntityContextClass};
 constinit HBClass kZDRSkinContextClass{.name = "ZDRSkin", .base = &kZDREntityContextClass};
 constinit HBClass kZDRSkinnerContextClass{.name = "ZDRSkinner", .base = &kZDREntityContextClass};
@@ -187,3 +196,146 @@ HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage*, HBURL*, HBObject*)
 {
     return nullptr;
 }
+
+// Public classes
+
+void VORAnimatable::addAnimation(const HBRef<HCAnimation>&, const HBRef<HBString>&) { }
+void VORAnimatable::removeAllAnimations() { }
+void VORAnimatable::removeAnimationForKey(const HBRef<HBString>&) { }
+HBArrayOf<HBString> VORAnimatable::animationKeys() const
+{
+    return {};
+}
+HBRef<HCAnimation> VORAnimatable::animationForKey(const HBRef<HBString>&) const
+{
+    return nullptr;
+}
+void VORAnimatable::pauseAnimationForKey(const HBRef<HBString>&) { }
+void VORAnimatable::resumeAnimationForKey(const HBRef<HBString>&) { }
+bool VORAnimatable::isAnimationForKeyPaused(const HBRef<HBString>&) const
+{
+    return false;
+}
+void VORAnimatable::copyAnimationsTo(VORAnimatable*) const { }
+
+// Overridden functions that still do what the base does.
+
+HBRef<VORAnimatable> VORNode::presentationInstance() const
+{
+    return VOREntity::presentationInstance();
+}
+HBRef<VORObject> VORNode::createCopy() const
+{
+    return VOREntity::createCopy();
+}
+void VORNode::copyTo(VORAnimatable* copy) const
+{
+    VOREntity::copyTo(copy);
+}
+void VORNode::syncPeerModel()
+{
+    VOREntity::syncPeerModel();
+}
+void VORNode::didChangeValueForKey(const HBString* key)
+{
+    VOREntity::didChangeValueForKey(key);
+}
+HBRef<HBObject> VORNode::valueForKeyPath(const HBRef<HBString>& keyPath) const
+{
+    return VOREntity::valueForKeyPath(keyPath);
+}
+void VORNode::setValueForKeyPath(const VORBoxed& value, const HBRef<HBString>& keyPath)
+{
+    VOREntity::setValueForKeyPath(value, keyPath);
+}
+VORAnimationTarget VORNode::animationTargetForKeyPath(const HBRef<HBString>& keyPath) const
+{
+    return VOREntity::animationTargetForKeyPath(keyPath);
+}
+HBRef<HBString> VORNode::description() const
+{
+    return VOREntity::description();
+}
+
+void VORLight::copyTo(VORAnimatable* copy) const
+{
+    VOREntity::copyTo(copy);
+}
+void VORLight::syncPeerModel()
+{
+    VOREntity::syncPeerModel();
+}
+HBRef<HBString> VORLight::description() const
+{
+    return VOREntity::description();
+}
+
+HBRef<HBObject> VORScene::valueForUndefinedKey(const HBRef<HBString>& key) const
+{
+    return VORAnimatable::valueForUndefinedKey(key);
+}
+VORAnimationTarget VORScene::animationTargetForKeyPath(const HBRef<HBString>& keyPath) const
+{
+    return VORAnimatable::animationTargetForKeyPath(keyPath);
+}
+
+// Skinners, morphers and material properties, as far as nodes, lights and scenes need them
+
+constinit VORClass kVORSkinnerClass{{
+    .name = "VORSkinner",
+    .base = &kVORAnimatableClass,
+    .create = HBCreateInstance<VORSkinner>,
+    .createCoreObject = VORCreateCoreObject<ZDRSkinnerCreate>,
+}};
+VORSkinner::VORSkinner()
+    : VORAnimatable(std::make_unique<VORAnimatableReserved>())
+{
+}
+HBRef<VORSkinner> VORSkinner::skinnerWithSkinnerRef(ZDRSkinner* skinner)
+{
+    return VORWithCoreObject<VORSkinner>(skinner);
+}
+HBRef<ZDRSkinner> VORSkinner::skinnerRef() const
+{
+    return HBCast<ZDRSkinner>(coreObject());
+}
+HBRef<VORNode> VORSkinner::skeleton() const
+{
+    return nullptr;
+}
+void VORSkinner::setSkeleton(const HBRef<VORNode>&) { }
+
+constinit VORClass kVORMorpherClass{{
+    .name = "VORMorpher",
+    .base = &kVOREntityClass,
+    .create = HBCreateInstance<VORMorpher>,
+    .createCoreObject = HBCreateInstance<ZDRMorph>,
+}};
+VORMorpher::VORMorpher()
+    : VOREntity(std::make_unique<VOREntityReserved>())
+{
+}
+HBRef<VORMorpher> VORMorpher::morpherWithMorphRef(ZDRMorph* morph)
+{
+    return VORWithCoreObject<VORMorpher>(morph);
+}
+HBRef<ZDRMorph> VORMorpher::morphRef() const
+{
+    return HBCast<ZDRMorph>(coreObject());
+}
+
+constinit VORClass kVORMaterialPropertyClass{{
+    .name = "VORMaterialProperty",
+    .base = &kVORAnimatableClass,
+    .create = HBCreateInstance<VORMaterialProperty>,
+}};
+VORMaterialProperty::VORMaterialProperty()
+    : VORAnimatable(std::make_unique<VORAnimatableReserved>())
+{
+}
+HBRef<VORMaterialProperty> VORMaterialProperty::materialPropertyWithParent(
+    const HBRef<VORAnimatable>&, VORMaterialPropertyType)
+{
+    return HBCreate<VORMaterialProperty>();
+}
+void VORMaterialProperty::copyPropertiesFrom(const HBRef<VORMaterialProperty>&) { }

@@ -37,6 +37,7 @@ extern HBString* const VORSceneSourceAssetUnitMeterKey;
 extern HBString* const VORSceneSourceGeometryMemoryUsageKey; // bytes
 extern HBString* const VORSceneSourceTextureMemoryUsageKey;  // bytes
 
-// Formats.
+// The format in which a scene is to be saved, and what can stand there.
+extern HBString* const VORSceneSourceFormat;
 extern HBString* const VORSceneSourceFormatCOLLADA; // "dae"
 extern HBString* const VORSceneSourceFormatZDR;     // "zdr"

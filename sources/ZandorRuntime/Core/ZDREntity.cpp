@@ -79,6 +79,16 @@ void ZDREntitySetPeerWrapper(ZDREntity* entity, HBObject* wrapper)
     entity->peerWrapper = wrapper;
 }
 
+HBRef<HBObject> ZDREntitySetPeerWrapperUnlessOneLives(ZDREntity* entity, HBObject* wrapper)
+{
+    std::lock_guard lock(peerMutexOf(entity));
+    if (!entity->peerWrapper || !entity->peerWrapper->tryRetain()) {
+        entity->peerWrapper = wrapper;
+        wrapper->retain();
+    }
+    return HBRef<HBObject>::adopt(entity->peerWrapper);
+}
+
 void ZDREntityClearPeerWrapper(ZDREntity* entity, const HBObject* wrapper)
 {
     std::lock_guard lock(peerMutexOf(entity));

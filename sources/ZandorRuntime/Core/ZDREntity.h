@@ -51,6 +51,8 @@ extern HBString* const kZDRPivotKey; // among the custom values
 // not kept, so any thread may ask.
 HBRef<HBObject> ZDREntityGetPeerWrapper(const ZDREntity* entity);
 void ZDREntitySetPeerWrapper(ZDREntity* entity, HBObject* wrapper);
+// Sets it unless there is another one that lives. Answers the one that holds.
+HBRef<HBObject> ZDREntitySetPeerWrapperUnlessOneLives(ZDREntity* entity, HBObject* wrapper);
 // For a wrapper that goes: another one may have taken its place.
 void ZDREntityClearPeerWrapper(ZDREntity* entity, const HBObject* wrapper);
 

@@ -126,7 +126,7 @@ static char* addressInCopy(ZDRTransforms* copy, const ZDRTransforms* original, c
     return reinterpret_cast<char*>(copy) + (address - reinterpret_cast<const char*>(original));
 }
 
-static HBRef<ZDRTransforms> createModelTransforms(
+HBRef<ZDRTransforms> ZDRModelValueStorageCopyModelTransforms(
     const ZDRModelValueStorage* storage, ZDRTransforms* transforms)
 {
     auto copy = ZDRTransformsCreateCopy(transforms);
@@ -143,7 +143,7 @@ static void readModel(
     const ZDRModelValueStorage* storage, HBObject* object, const Place& place, char* bytes)
 {
     if (auto transforms = HBCast<ZDRTransforms>(object)) {
-        auto model = createModelTransforms(storage, transforms);
+        auto model = ZDRModelValueStorageCopyModelTransforms(storage, transforms);
         ZDRGetValue(model, addressInCopy(model, transforms, place.address), bytes, place.length);
         return;
     }
@@ -154,6 +154,15 @@ static void readModel(
     }
 }
 
+HBRef<ZDRValue> ZDRModelValueStorageCopyModelValue(
+    const ZDRModelValueStorage* storage, const ZDRModelInfo* description)
+{
+    auto value = ZDRValueCreate(description->baseType, 1);
+    Place place{static_cast<char*>(description->address), ZDRValueGetLength(value)};
+    readModel(storage, description->owner, place, static_cast<char*>(ZDRValueGetBytes(value)));
+    return value;
+}
+
 // Everything that changes with the place follows, also when nothing animates the place itself.
 static void writeModel(
     const ZDRModelValueStorage* storage, HBObject* object, const Place& place, const char* bytes)
@@ -162,7 +171,7 @@ static void writeModel(
     auto transforms = items.empty() ? nullptr : HBCast<ZDRTransforms>(object);
     HBRef<ZDRTransforms> model;
     if (transforms) {
-        model = createModelTransforms(storage, transforms);
+        model = ZDRModelValueStorageCopyModelTransforms(storage, transforms);
         ZDRSetValue(model, addressInCopy(model, transforms, place.address), bytes, place.length);
     }
     for (Item* item : items) {

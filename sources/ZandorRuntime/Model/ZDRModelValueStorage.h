@@ -5,6 +5,7 @@
 
 #include <vector>
 
+struct ZDRTransforms;
 struct ZDRValue;
 
 extern HBClass kZDRModelValueStorageContextClass;
@@ -55,6 +56,12 @@ void ZDRModelValueStorageUpdateModelValueWithValue(
 // What the object holds now becomes the model.
 void ZDRModelValueStorageUpdateModelValueFromPresentationValue(
     ZDRModelValueStorage* storage, ZDRModelValueStorageItem* item);
+
+// The value at a place as the application has set it, whatever is on screen.
+HBRef<ZDRValue> ZDRModelValueStorageCopyModelValue(
+    const ZDRModelValueStorage* storage, const ZDRModelInfo* description);
+HBRef<ZDRTransforms> ZDRModelValueStorageCopyModelTransforms(
+    const ZDRModelValueStorage* storage, ZDRTransforms* transforms);
 
 // Write into the object: the model value, a value of the target's type, or the model value unless
 // this value has been written in this frame, be it through a linked one.

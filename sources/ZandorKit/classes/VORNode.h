@@ -1,0 +1,178 @@
+#pragma once
+
+#include "ZandorKit/classes/VOREntity.h"
+
+struct HGLContext;
+struct VORCamera;
+struct VORConstraint;
+struct VORGeometry;
+struct VORHitTestResult;
+struct VORLight;
+struct VORMorpher;
+struct VORNode;
+struct VORRenderer;
+struct VORSkinner;
+struct ZDRNode;
+
+extern VORClass kVORNodeClass;
+extern HBClass kVORNodeRendererDelegateClass;
+
+// What a renderer delegate is told: HCTransform3D boxes, and the name of the pass.
+extern HBString* const VORProjectionTransform;
+extern HBString* const VORModelTransform;
+extern HBString* const VORViewTransform;
+extern HBString* const VORNormalTransform;
+extern HBString* const VORModelViewTransform;
+extern HBString* const VORModelViewProjectionTransform;
+extern HBString* const VORRenderPassName;
+
+// Draws in place of a node's geometry, within the frame and on its thread.
+struct VORNodeRendererDelegate : HBObject {
+    static constexpr HBClass& kClass = kVORNodeRendererDelegateClass;
+    virtual void renderNode(const HBRef<VORNode>& node, const HBRef<VORRenderer>& renderer,
+        const HBRef<HBDictionary>& arguments) = 0;
+};
+
+// Options of hit tests: a node to search below, and switches.
+extern HBString* const VORHitTestRootNodeKey;
+extern HBString* const VORHitTestFirstFoundOnlyKey;
+extern HBString* const VORHitTestSortResultsKey;
+extern HBString* const VORHitTestClipToZRangeKey;
+extern HBString* const VORHitTestIgnoreTransparentNodesKey;
+extern HBString* const VORHitTestIgnoreHiddenNodesKey;
+extern HBString* const VORHitTestBackFaceCullingKey;
+extern HBString* const VORHitTestBoundingBoxOnlyKey;
+extern HBString* const VORHitTestIgnoreChildNodesKey;
+
+// Setting `stop` ends the search after this node.
+using VORNodeTest = std::function<bool(const HBRef<VORNode>& node, bool* stop)>;
+
+// An element of the scene: a place in the space of its parent, and what is drawn, lit or seen
+// there.
+struct VORNode : VOREntity {
+    static constexpr VORClass& kClass = kVORNodeClass;
+
+    static HBRef<VORNode> node();
+    static HBRef<VORNode> nodeWithGeometry(const HBRef<VORGeometry>& geometry);
+    static HBRef<VORNode> nodeWithNodeRef(ZDRNode* node); // the one that stands for it
+    HBRef<ZDRNode> nodeRef() const;
+    HBRef<VORNode> presentationNode() const; // always the same
+    HBRef<VORAnimatable> presentationInstance() const override;
+
+    // Copies share light, camera and geometry. copy() leaves out the children, clone() takes them
+    // along, and flattenedClone() merges all they draw into one geometry.
+    HBRef<VORNode> copy() const { return VORCopy(this); }
+    HBRef<VORNode> clone() const;
+    HBRef<VORNode> flattenedClone() const;
+
+    // The place. Scale comes first, then rotation (axis and angle in radians), then position.
+    VORVector3 position() const;
+    void setPosition(const VORVector3& position);
+    VORVector4 rotation() const;
+    void setRotation(const VORVector4& axisAngle);
+    VORVector4 quaternion() const;
+    void setQuaternion(const VORVector4& quaternion);
+    VORVector3 scale() const;
+    void setScale(const VORVector3& scale);
+    HCTransform3D transform() const; // all three
+    void setTransform(const HCTransform3D& transform);
+    HCTransform3D pivot() const; // rotation and scale are about its place
+    void setPivot(const HCTransform3D& pivot);
+    HCTransform3D worldTransform() const;
+    void setWorldTransform(const HCTransform3D& transform);
+
+    // Into the space of another node or from there. Null stands for the world.
+    VORVector3 convertPositionToNode(const VORVector3& position, const HBRef<VORNode>& node) const;
+    VORVector3 convertPositionFromNode(
+        const VORVector3& position, const HBRef<VORNode>& node) const;
+    HCTransform3D convertTransformToNode(
+        const HCTransform3D& transform, const HBRef<VORNode>& node) const;
+    HCTransform3D convertTransformFromNode(
+        const HCTransform3D& transform, const HBRef<VORNode>& node) const;
+
+    // The tree. A node has one parent and leaves it for another one. Adding a node below itself, or
+    // at an index that is not there, throws an HBException and changes nothing.
+    HBRef<VORNode> parentNode() const;
+    HBArrayOf<VORNode> childNodes() const;
+    int64_t countOfChildNodes() const;
+    HBRef<VORNode> objectInChildNodesAtIndex(int64_t index) const;
+    int64_t indexOfChildNode(const HBRef<VORNode>& child) const; // kHBNotFound
+    bool canAddChildNode(const HBRef<VORNode>& child) const;
+    void addChildNode(const HBRef<VORNode>& child);
+    void insertChildNode(const HBRef<VORNode>& child, int64_t index);
+    void replaceChildNode(const HBRef<VORNode>& child, const HBRef<VORNode>& replacement);
+    void replaceObjectInChildNodesAtIndex(int64_t index, const HBRef<VORNode>& replacement);
+    void removeObjectFromChildNodesAtIndex(int64_t index);
+    void removeFromParentNode();
+    void removeAllChilds();
+
+    // What is drawn, lit or seen there.
+    HBRef<VORGeometry> geometry() const;
+    void setGeometry(const HBRef<VORGeometry>& geometry);
+    HBRef<VORLight> light() const;
+    void setLight(const HBRef<VORLight>& light);
+    HBRef<VORCamera> camera() const;
+    void setCamera(const HBRef<VORCamera>& camera);
+    HBRef<VORSkinner> skinner() const;
+    void setSkinner(const HBRef<VORSkinner>& skinner);
+    HBRef<VORMorpher> morpher() const;
+    void setMorpher(const HBRef<VORMorpher>& morpher);
+    HBArrayOf<VORConstraint> constraints() const;
+    void setConstraints(const HBArrayOf<VORConstraint>& constraints);
+    HBArrayOf<HBObject> filters() const; // image filters
+    void setFilters(const HBArrayOf<HBObject>& filters);
+    HBRef<VORNodeRendererDelegate> rendererDelegate() const; // not kept
+    void setRendererDelegate(const HBRef<VORNodeRendererDelegate>& delegate);
+
+    bool isHidden() const; // with all below it
+    void setHidden(bool hidden);
+    double opacity() const; // from 0 to 1
+    void setOpacity(double opacity);
+    int64_t renderingOrder() const; // nodes with a lower one are drawn first
+    void setRenderingOrder(int64_t order);
+    bool isGizmo() const; // a tool's mark, left out of copies and files
+    void setGizmo(bool isGizmo);
+    bool isJoint() const; // of a skeleton
+    void renderInContext(HGLContext* context) const;
+
+    // Searches below the node. That for a name looks at all children before it descends.
+    HBRef<VORNode> childNodeWithName(const HBRef<HBString>& name, bool recursively = true) const;
+    HBArrayOf<VORNode> childNodesPassingTest(
+        const VORNodeTest& test, bool recursively = true) const;
+    // VORCamera::kClass finds the nodes with cameras; so do lights, geometries, morphers, skinners.
+    HBArrayOf<VORNode> childNodesWithAttribute(const VORClass& attribute, bool recursively) const;
+    // The same with the keys of scene files, such as "kLightKey"; also looks at the node itself.
+    HBArrayOf<VORNode> objectInChildNodesWithAttribute(
+        const HBRef<HBString>& key, bool firstOnly) const;
+
+    // From point to point in the node's space. Empty when it is in no scene.
+    HBArrayOf<VORHitTestResult> hitTestWithSegmentFromPoint(const VORVector3& from,
+        const VORVector3& to, const HBRef<HBDictionary>& options = nullptr) const;
+
+    // Around all that is drawn below the node, in its own space. False, with nothing written, when
+    // there is nothing. A fixed box takes the place of the computed one, and null removes it.
+    bool getBoundingBoxMin(VORVector3* minimum, VORVector3* maximum) const;
+    void setBoundingBoxMin(const VORVector3* minimum, const VORVector3* maximum);
+    bool getBoundingSphereCenter(VORVector3* center, double* radius) const;
+
+    // Stored with the node in scene files. Not part of transactions.
+    HBRef<HBObject> attributeForKey(const HBRef<HBString>& key) const;
+    void setAttribute(const VORBoxed& value, const HBRef<HBString>& key);
+
+    // Key paths can begin with nodeNamed(x) and children[n], and lead to image filters by
+    // "filters.name.key".
+    HBRef<HBObject> valueForKeyPath(const HBRef<HBString>& keyPath) const override;
+    void setValueForKeyPath(const VORBoxed& value, const HBRef<HBString>& keyPath) override;
+    VORAnimationTarget animationTargetForKeyPath(const HBRef<HBString>& keyPath) const override;
+
+    HBRef<HBString> description() const override;
+    void dump() const; // the tree, on standard output
+
+protected:
+    VORNode();
+
+    HBRef<VORObject> createCopy() const override;
+    void copyTo(VORAnimatable* copy) const override;
+    void syncPeerModel() override;
+    void didChangeValueForKey(const HBString* key) override;
+};

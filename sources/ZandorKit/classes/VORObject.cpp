@@ -1,0 +1,149 @@
+#include "ZandorKit/classes/VORObjectInternal.h"
+
+#include "Host/Base/HBException.h"
+#include "Host/Base/HBFormat.h"
+#include "ZandorKit/utils/VORConversions.h"
+#include "ZandorKit/utils/VORLog.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
+
+static constexpr VORMember kMembers[] = {VORMessage<&VORObject::copy>("copy"_hb)};
+
+constinit VORClass kVORObjectClass{{.name = "VORObject", .members = kMembers}};
+
+VORObject::VORObject()
+    : VORObject(std::make_unique<VORObjectReserved>())
+{
+}
+
+VORObject::VORObject(std::unique_ptr<VORObjectReserved> reserved)
+    : reserved(std::move(reserved))
+{
+}
+
+VORObject::~VORObject() = default;
+
+HBRef<HBObject> VORObject::coreObject() const
+{
+    return nullptr;
+}
+
+HBRef<VORObject> VORObject::createCopy() const
+{
+    return nullptr;
+}
+
+HBRef<HBString> VORObject::description() const
+{
+    return HBStringCreateWithFormat("<%@: %p>", objectClass()->name, this);
+}
+
+HBRef<HBString> VORObjectCopyDescription(const HBObject* object)
+{
+    return static_cast<const VORObject*>(object)->description();
+}
+
+// Key-value coding
+
+HBRef<HBObject> VORObject::valueForKey(const HBRef<HBString>& key) const
+{
+    const VORMember* member = VORClassGetMember(publicClass(), key);
+    return member && member->get ? member->get(const_cast<VORObject*>(this))
+                                 : valueForUndefinedKey(key);
+}
+
+void VORObject::setValue(const VORBoxed& value, const HBRef<HBString>& key)
+{
+    const VORMember* member = VORClassGetMember(publicClass(), key);
+    if (!member || !member->get)
+        setValueForUndefinedKey(value.object, key);
+    else if (!member->set || !member->set(this, value.object))
+        VORKitLogErr("can't set %@ of %@ to %@", key, this, value.object);
+}
+
+HBRef<HBObject> VORObject::valueForKeyPath(const HBRef<HBString>& keyPath) const
+{
+    HBRef<HBString> head, rest;
+    VORKitSplitKVCPath(keyPath, &head, &rest);
+    auto value = valueForKey(head);
+    if (!rest)
+        return value;
+    auto object = HBCast<VORObject>(value);
+    return object ? object->valueForKeyPath(rest) : nullptr;
+}
+
+void VORObject::setValueForKeyPath(const VORBoxed& value, const HBRef<HBString>& keyPath)
+{
+    HBRef<HBString> head, rest;
+    if (!VORKitSplitKVCPath(keyPath, &head, &rest))
+        setValue(value, keyPath);
+    else if (auto object = HBCast<VORObject>(valueForKey(head)))
+        object->setValueForKeyPath(value, rest);
+}
+
+[[noreturn]] static void throwUndefinedKey(const VORObject* object, const HBString* key)
+{
+    throw HBException(
+        "undefined key"_hb, HBStringCreateWithFormat("%@ has no property %@", object, key));
+}
+
+HBRef<HBObject> VORObject::valueForUndefinedKey(const HBRef<HBString>& key) const
+{
+    throwUndefinedKey(this, key);
+}
+
+void VORObject::setValueForUndefinedKey(const HBRef<HBObject>&, const HBRef<HBString>& key)
+{
+    throwUndefinedKey(this, key);
+}
+
+HBRef<ZDRValue> VORCopyValueFromPeerProperty(const VORObject* object, const HBRef<HBString>& key)
+{
+    ZDRBaseType type =
+        VORBaseTypeOfPeerProperty(static_cast<const VORClass&>(*object->objectClass()), key);
+    if (type == kZDRBaseTypeNone)
+        return nullptr;
+    auto value = ZDRValueCreate(type, 1);
+    auto boxed = object->valueForKey(key);
+    if (!boxed && type == kZDRBaseTypeMatrix4x4)
+        ZDRValueInitFrom(value, &kHCTransform3DIdentity);
+    if (!boxed || VORWriteValueToTypedBytes(boxed, ZDRValueGetBytes(value), type))
+        return value;
+    VORKitLogErr("unexpected returned value for property %@ of object %@", key, object);
+    return nullptr;
+}
+
+// Observing
+
+void VORObject::addObserver(
+    const HBRef<HBObject>& observer, const HBRef<HBString>& key, std::function<void()> block)
+{
+    if (!reserved->observers)
+        reserved->observers = std::make_unique<std::vector<VORObjectReserved::Observer>>();
+    reserved->observers->push_back({observer, HBStringCreateCopy(key), std::move(block)});
+}
+
+void VORObject::removeObserver(const HBRef<HBObject>& observer, const HBRef<HBString>& key)
+{
+    if (!reserved->observers)
+        return;
+    // Those whose objects have gone go, too.
+    std::erase_if(*reserved->observers, [&](const VORObjectReserved::Observer& each) {
+        auto object = each.object.get();
+        return !object || (object == observer && each.key->equals(key));
+    });
+    if (reserved->observers->empty())
+        reserved->observers = nullptr;
+}
+
+void VORObject::didChangeValueForKey(const HBString* key)
+{
+    if (!reserved->observers)
+        return;
+    auto observers = *reserved->observers; // a block may add and remove some
+    for (const VORObjectReserved::Observer& each : observers) {
+        if (!each.key->equals(key))
+            continue;
+        if (auto observer = each.object.get())
+            each.block();
+    }
+}

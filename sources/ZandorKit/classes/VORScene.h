@@ -1,0 +1,86 @@
+#pragma once
+
+#include "Host/Base/HBError.h"
+#include "Host/Base/HBURL.h"
+#include "ZandorKit/classes/VORAnimatable.h"
+
+struct HBData;
+struct VORMaterialProperty;
+struct VORNode;
+struct ZDRLibrary;
+
+extern VORClass kVORSceneClass;
+
+// Attributes of a scene besides the application's own: seconds and frames per second.
+extern HBString* const VORSceneStartTimeAttributeKey;
+extern HBString* const VORSceneEndTimeAttributeKey;
+extern HBString* const VORSceneFrameRateAttributeKey; // the playback speed changes with it
+
+// Called with the progress from 0 to 1, or with an error. Setting `stop` ends the work.
+using VORSceneExportProgressHandler =
+    std::function<void(float progress, HBError* error, bool* stop)>;
+
+// A world: a tree of nodes with a clock. Its own values change at once, not in transactions.
+struct VORScene : VORAnimatable {
+    static constexpr VORClass& kClass = kVORSceneClass;
+
+    static HBRef<VORScene> scene();                            // with an empty root node
+    static HBRef<VORScene> sceneWithSceneRef(ZDRScene* scene); // the one that stands for it
+
+    // Loaded ones, null after an error. Options are those of VORSceneSourceKeys.h. The last
+    // argument is for scene classes of an application.
+    static HBRef<VORScene> sceneWithURL(const HBRef<HBURL>& url,
+        const HBRef<HBDictionary>& options = nullptr, HBRef<HBError>* error = nullptr,
+        VORClass& type = kVORSceneClass);
+    static HBRef<VORScene> sceneWithData(const HBRef<HBData>& data,
+        const HBRef<HBDictionary>& options = nullptr, VORClass& type = kVORSceneClass);
+    // One of several scenes in a document.
+    static HBRef<VORScene> sceneWithURL(const HBRef<HBURL>& url, int64_t index,
+        const HBRef<HBDictionary>& options = nullptr, VORClass& type = kVORSceneClass);
+    static HBRef<VORScene> sceneWithData(const HBRef<HBData>& data, int64_t index,
+        const HBRef<HBDictionary>& options = nullptr, VORClass& type = kVORSceneClass);
+    // A resource of the application, ".dae" unless the name says otherwise.
+    static HBRef<VORScene> sceneNamed(const HBRef<HBString>& name, VORClass& type = kVORSceneClass);
+    // For scripts: the argument is a path, a URL or null.
+    static HBRef<VORScene> sceneForJavascript(const HBRef<HBObject>& argument);
+
+    HBRef<VORNode> rootNode() const;
+    void setRootNode(const HBRef<VORNode>& node);
+
+    double startTime() const; // seconds
+    void setStartTime(double seconds);
+    double endTime() const;
+    void setEndTime(double seconds);
+    double frameRate() const;
+    void setFrameRate(double framesPerSecond);
+    float playbackSpeed() const;
+    void setPlaybackSpeed(float speed);
+
+    HBRef<HBObject> attributeForKey(const HBRef<HBString>& key) const;
+    void setAttribute(const VORBoxed& value, const HBRef<HBString>& key);
+
+    HBRef<VORMaterialProperty> background() const;
+
+    // On the clock of the scene instead of the system's.
+    void addSceneAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key,
+        const HBRef<VORAnimatable>& target);
+
+    // Saves what has been set up to now, in the format that the options name under
+    // VORSceneSourceFormat.
+    bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options = nullptr,
+        const HBRef<HBObject>& delegate = nullptr, VORSceneExportProgressHandler progress = {});
+
+    // For several reads of presentation objects in one state. Frames wait meanwhile.
+    void lock() const;
+    void unlock() const;
+
+    HBRef<ZDRLibrary> library() const; // of the document it was loaded from
+    void setLibrary(ZDRLibrary* library);
+
+    // The names of nodes are keys: "hook.position".
+    HBRef<HBObject> valueForUndefinedKey(const HBRef<HBString>& key) const override;
+    VORAnimationTarget animationTargetForKeyPath(const HBRef<HBString>& keyPath) const override;
+
+protected:
+    VORScene();
+};

@@ -1,0 +1,99 @@
+#include "ZandorKit/utils/VORConversions.h"
+
+#include "Host/Base/HBPreferences.h"
+#include "Host/Compositor/HCAnimation.h"
+#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRVertexReader.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
+
+HBRef<ZDRTimingFunction> VORTimingFunctionFromHCMediaTimingFunction(
+    const HCMediaTimingFunction* function)
+{
+    if (!function)
+        return nullptr;
+    return ZDRTimingFunctionCreateWithControlPoints(
+        function->c1x, function->c1y, function->c2x, function->c2y);
+}
+
+HBRef<HCMediaTimingFunction> HCMediaTimingFunctionFromVORTimingFunction(
+    const ZDRTimingFunction* function)
+{
+    if (!function)
+        return nullptr;
+    const double* points = ZDRTimingFunctionGetControlPoints(function);
+    return HCMediaTimingFunctionCreate(
+        float(points[0]), float(points[1]), float(points[2]), float(points[3]));
+}
+
+ZDRKeyframeInterpolationMode VORInterpolationModeFromHCCalculationMode(const HBString* mode)
+{
+    if (HBEqual(mode, kHCCalculationModeDiscrete))
+        return kZDRKeyframeInterpolationDiscrete;
+    if (HBEqual(mode, kHCCalculationModeCubic) || HBEqual(mode, kHCCalculationModeCubicPaced))
+        return kZDRKeyframeInterpolationCubic;
+    return kZDRKeyframeInterpolationLinear;
+}
+
+HBRef<HGColor> HGColorCreateWithZDRColor4(const ZDRColor4& color)
+{
+    return HGColorCreate(color.r, color.g, color.b, color.a);
+}
+
+ZDRColor4 HGColorGetZDRColor4(const HGColor* color)
+{
+    return {color->red, color->green, color->blue, color->alpha};
+}
+
+HBRef<ZDRValue> ZDRValueFromColor(const HBObject* object)
+{
+    auto color = HBCast<HGColor>(object);
+    if (!color)
+        return nullptr;
+    auto value = ZDRValueCreate(kZDRBaseTypeColor4, 1);
+    ZDRColor4 components = HGColorGetZDRColor4(color);
+    ZDRValueInitFrom(value, &components);
+    return value;
+}
+
+bool VORKitSplitKVCPath(const HBString* path, HBRef<HBString>* head, HBRef<HBString>* rest)
+{
+    auto parts = HBSplitAtFirst(path->text(), ".");
+    *head = HBStringCreate(parts ? parts->first : path->text());
+    *rest = parts ? HBStringCreate(parts->second) : nullptr;
+    return parts.has_value();
+}
+
+int64_t VORMultisamplingDefaultSampleCount()
+{
+    return HBPreferenceGetInteger("VORMultisamplingDefaultSampleCount").value_or(4);
+}
+
+// In front are the points p with p * normal > distance.
+static bool isInFront(ZDRNode* node, ZDRVector3 normal, double distance)
+{
+    const ZDRMatrix4x4& matrix = ZDRTransformsGetMatrix(ZDRNodeGetTransform(node));
+    ZDRVector3 x, y, z, translation;
+    ZDRMatrix4x4GetAxis(matrix, &x, &y, &z);
+    ZDRMatrix4x4GetTranslation(matrix, &translation);
+    distance -= ZDRVector3Dot(translation, normal);
+    normal = {ZDRVector3Dot(x, normal), ZDRVector3Dot(y, normal), ZDRVector3Dot(z, normal)};
+
+    ZDRGeometry* geometry = ZDRNodeGetGeometry(node);
+    ZDRMesh* mesh = geometry ? ZDRGeometryGetMesh(geometry) : nullptr;
+    ZDRVertexReader vertices(mesh ? ZDRMeshGetVertices(mesh) : nullptr);
+    for (int64_t i = 0; i < vertices.count(); i++) {
+        if (!(ZDRVector3Dot(vertices.vector3(i), normal) > distance))
+            return false;
+    }
+    return !ZDRNodeApplyChildrenInterruptible(
+        node, [&](ZDRNode* child, bool* stop) { *stop = !isInFront(child, normal, distance); });
+}
+
+bool VORNodeIsInFrontOfPlane(ZDRNode* node, const ZDRVector3& normal, const ZDRVector3& point)
+{
+    ZDREntityLockScene lock(node);
+    return isInFront(node, normal, ZDRVector3Dot(point, normal));
+}

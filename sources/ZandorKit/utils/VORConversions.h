@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Host/Compositor/HCMediaTimingFunction.h"
+#include "Host/Graphics/HGColor.h"
+#include "ZandorRuntime/Animation/ZDRKeyFrameInterpolator.h"
+#include "ZandorRuntime/Math/ZDRColor4.h"
+
+struct ZDRNode;
+struct ZDRTimingFunction;
+struct ZDRValue;
+struct ZDRVector3;
+
+// Between the forms of the host and those of the runtime. Null becomes null.
+
+HBRef<ZDRTimingFunction> VORTimingFunctionFromHCMediaTimingFunction(
+    const HCMediaTimingFunction* function);
+HBRef<HCMediaTimingFunction> HCMediaTimingFunctionFromVORTimingFunction(
+    const ZDRTimingFunction* function);
+ZDRKeyframeInterpolationMode VORInterpolationModeFromHCCalculationMode(const HBString* mode);
+
+HBRef<HGColor> HGColorCreateWithZDRColor4(const ZDRColor4& color);
+ZDRColor4 HGColorGetZDRColor4(const HGColor* color);
+HBRef<ZDRValue> ZDRValueFromColor(const HBObject* color); // null for what is no colour
+
+// At the first dot. False, with all in `head`, when there is none.
+bool VORKitSplitKVCPath(const HBString* path, HBRef<HBString>* head, HBRef<HBString>* rest);
+
+// Samples of each pixel in views and layers: a preference of the application, 4 unless set.
+int64_t VORMultisamplingDefaultSampleCount();
+
+// Whether all vertices below the node lie on that side of a plane to which its normal points. The
+// plane is given in the space of the node's parent.
+bool VORNodeIsInFrontOfPlane(ZDRNode* node, const ZDRVector3& normal, const ZDRVector3& point);

@@ -1,0 +1,74 @@
+#include "ZandorKit/Vorlane.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+
+#include "LogLines.h"
+
+#include <gtest/gtest.h>
+
+// The classes whose tables are walked.
+static VORClass* const kClasses[] = {&kVORCameraClass};
+
+// For properties that take only some values of their type.
+static const std::pair<std::string_view, HBRef<HBObject>> kValues[] = {
+    {"type", "spot"_hb},
+};
+
+// Another value than a new object has.
+static HBRef<HBObject> valueFor(const VORMember& member, const HBRef<HBObject>& present)
+{
+    for (auto& [name, value] : kValues) {
+        if (member.name->equals(name))
+            return value;
+    }
+    switch (member.baseType) {
+    case kZDRBaseTypeBool:
+        return HBBooleanFor(!HBIsTrue(present));
+    case kZDRBaseTypeVector3:
+        return VORBox(VORVector3{1, 2, 3});
+    case kZDRBaseTypeVector4:
+        return VORBox(VORVector4{0, 1, 0, 0.5});
+    case kZDRBaseTypeMatrix4x4:
+        return VORBox(HCTransform3D{{0, 2, 0, 0, -2, 0, 0, 0, 0, 0, 2, 0, 1, 2, 3, 1}});
+    case kZDRBaseTypePtr:
+        if (member.valueClass == &kHBStringClass)
+            return "another text"_hb;
+        if (member.valueClass == &kHGColorClass)
+            return HGColorCreate(0.25, 0.5, 0.75);
+        return VORCreateWithClass(static_cast<VORClass&>(*member.valueClass));
+    default:
+        return VORBox(member.baseType == kZDRBaseTypeInt ? 3 : 0.75);
+    }
+}
+
+// Public objects are told by what they stand for: a presentation object has one of its own for
+// each.
+static bool areSame(const HBRef<HBObject>& a, const HBRef<HBObject>& b)
+{
+    auto first = HBCast<VORObject>(a), second = HBCast<VORObject>(b);
+    return first && second ? first->coreObject() == second->coreObject() : HBEqual(a, b);
+}
+
+class VORClassTables : public testing::TestWithParam<VORClass*> { };
+INSTANTIATE_TEST_SUITE_P(, VORClassTables, testing::ValuesIn(kClasses),
+    [](const auto& info) { return info.param->name; });
+
+TEST_P(VORClassTables, LeadToValuesThatReachTheRuntime)
+{
+    LogLines log;
+    auto scene = ZDRSceneCreate();
+    for (const VORClass* type = GetParam(); type; type = type->superclass()) {
+        for (const VORMember& member : type->members) {
+            if (!member.set)
+                continue;
+            auto object = VORCreateWithClass(*GetParam());
+            ZDRSetSceneID(HBCast<ZDREntity>(object->coreObject()).get(), ZDRGetSceneID(scene));
+            auto value = valueFor(member, object->valueForKey(member.name));
+            object->setValue(value, member.name);
+            EXPECT_TRUE(areSame(object->valueForKey(member.name), value)) << member.name->text();
+            VORTransaction::flush();
+            auto shown = object->presentationInstance()->valueForKey(member.name);
+            EXPECT_TRUE(areSame(shown, value)) << member.name->text();
+            EXPECT_EQ(log.take(), std::vector<std::string>()) << member.name->text();
+        }
+    }
+}
