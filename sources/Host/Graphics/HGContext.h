@@ -1,20 +1,11 @@
 #pragma once
 
 #include "Host/Base/HBObject.h"
+#include "Host/Graphics/HGRect.h"
 
 struct _cairo;
 
 extern HBClass kHGContextClass;
-
-struct HGRect {
-    double x = 0, y = 0, width = 0, height = 0;
-    bool operator==(const HGRect&) const = default;
-};
-
-// Takes (x, y) to (a x + c y + tx, b x + d y + ty).
-struct HGTransform {
-    double a = 1, b = 0, c = 0, d = 1, tx = 0, ty = 0;
-};
 
 // What one draws into, a bitmap or a page, from one thread at a time. The origin lies at the lower
 // left and y points up. Lines are 1 wide and black at first.

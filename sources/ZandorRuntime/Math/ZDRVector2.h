@@ -11,6 +11,26 @@ struct ZDRVector2 {
     bool operator==(const ZDRVector2&) const = default;
 };
 
+inline ZDRVector2 operator+(const ZDRVector2& a, const ZDRVector2& b)
+{
+    return {a.x + b.x, a.y + b.y};
+}
+
+inline ZDRVector2 operator-(const ZDRVector2& a, const ZDRVector2& b)
+{
+    return {a.x - b.x, a.y - b.y};
+}
+
+inline ZDRVector2 operator-(const ZDRVector2& vector)
+{
+    return {-vector.x, -vector.y};
+}
+
+inline ZDRVector2 operator*(const ZDRVector2& vector, double scalar)
+{
+    return {vector.x * scalar, vector.y * scalar};
+}
+
 inline void ZDRVector2Make(ZDRVector2* result, double x, double y)
 {
     *result = {x, y};

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <vector>
 
+struct HGPath;
+
 enum ZDRShapeVertexOrigin : int32_t {
     kZDRShapeVertexOriginLine = 0,
     kZDRShapeVertexOriginCurveStart = 1,
@@ -27,3 +29,12 @@ struct ZDRShapeVertex {
 struct ZDRShapeBoundary {
     std::vector<ZDRShapeVertex> vertices;
 };
+
+// One for each outline of the path, also for those that can't be filled. Curves become lines that
+// stray from them by no more than the flatness, and lines are cut into pieces of the maximum
+// length; 0 or less is no limit. Points closer together than 0.01 become one.
+std::vector<ZDRShapeBoundary> ZDRShapeBoundaryMakeWithHGPath(
+    const HGPath* path, double flatness, double maxLength);
+
+double ZDRShapeBoundaryGetArea(const ZDRShapeBoundary& boundary); // below 0 when it runs clockwise
+void ZDRShapeBoundaryReverse(ZDRShapeBoundary& boundary);         // with its normals

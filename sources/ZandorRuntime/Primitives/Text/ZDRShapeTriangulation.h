@@ -2,11 +2,6 @@
 
 #include "ZandorRuntime/Primitives/Text/ZDRShapeConnectedComponent.h"
 
-// Counter-clockwise. The vertices are those of the component's boundaries.
-struct ZDRShapeTriangle {
-    const ZDRShapeVertex* vertices[3];
-};
-
 // Fills a region with triangles that are as little pointed as its outlines allow, for any number of
 // threads at once. Of a vertex only the position counts, and outlines may run in any direction.
 // They may touch; vertices at one place become one. Empty when edges cross, when there is nothing
