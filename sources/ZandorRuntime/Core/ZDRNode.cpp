@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 
+#include <cassert>
 #include <cstring>
 
 constinit HBPool kZDRNodePool;
@@ -269,11 +270,28 @@ static HBRef<ZDRNode>& linkAfter(ZDRNode* parent, ZDRNode* previous)
     return previous ? previous->nextSibling : parent->firstChild;
 }
 
-void ZDRNodeInsertChildNodeAfterChild(ZDRNode* parent, ZDRNode* child, ZDRNode* previous)
+// Takes the node out of the place that it had. Null, with nothing changed, when it is above its new
+// parent: both would be lost to everybody.
+static HBRef<ZDRNode> takeForParent(ZDRNode* parent, ZDRNode* child)
 {
+    if (child == parent || (child->firstChild && ZDRNodeHasChildNode(child, parent))) {
+        ZDRLogErr("%@ can't be put below itself", child);
+        return nullptr;
+    }
+    HBRef<ZDRNode> kept = child;
+    ZDRNodeRemoveFromParentNode(child);
+    return kept;
+}
+
+static void insert(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
+{
+    if (!taken)
+        return;
+    assert(!previous || previous->parent == parent);
+    ZDRNode* child = taken;
     HBRef<ZDRNode>& link = linkAfter(parent, previous);
     child->nextSibling = std::move(link);
-    link = child;
+    link = std::move(taken);
 
     child->parent = parent;
     ZDRNodeTransformDidChange(child);
@@ -282,21 +300,31 @@ void ZDRNodeInsertChildNodeAfterChild(ZDRNode* parent, ZDRNode* child, ZDRNode* 
     ZDRNodeUpdateVisibility(child, ZDRNodeAppearance::Shown);
 }
 
-void ZDRNodeAddChildNode(ZDRNode* parent, ZDRNode* child)
+static ZDRNode* lastChildOf(const ZDRNode* node)
 {
-    ZDRNode* last = parent->firstChild;
+    ZDRNode* last = node->firstChild;
     while (last && last->nextSibling)
         last = last->nextSibling;
-    ZDRNodeInsertChildNodeAfterChild(parent, child, last);
+    return last;
+}
+
+void ZDRNodeAddChildNode(ZDRNode* parent, ZDRNode* child)
+{
+    auto taken = takeForParent(parent, child);
+    insert(parent, std::move(taken), lastChildOf(parent));
 }
 
 void ZDRNodeInsertChildNodeAtIndex(ZDRNode* parent, ZDRNode* child, uint32_t index)
 {
+    auto taken = takeForParent(parent, child);
     ZDRNode* previous = index ? ZDRNodeGetChildNodeAtIndex(parent, index - 1) : nullptr;
-    if (index && !previous)
-        ZDRNodeAddChildNode(parent, child);
-    else
-        ZDRNodeInsertChildNodeAfterChild(parent, child, previous);
+    insert(parent, std::move(taken), index && !previous ? lastChildOf(parent) : previous);
+}
+
+void ZDRNodeInsertChildNodeAfterChild(ZDRNode* parent, ZDRNode* child, ZDRNode* previous)
+{
+    if (child != previous)
+        insert(parent, takeForParent(parent, child), previous);
 }
 
 void ZDRNodeRemoveFromParentNode(ZDRNode* node)

@@ -96,8 +96,8 @@ void ZDRNodeSetName(ZDRNode* node, HBString* name);
 HBString* ZDRNodeGetID(const ZDRNode* node);
 void ZDRNodeSetID(ZDRNode* node, HBString* identifier);
 
-// The tree. A new child must have no parent and must not be above its new one. It joins the
-// parent's scene.
+// The tree. A child leaves the parent that it had and joins the new one's scene. One that is above
+// its new parent is refused.
 
 ZDRNode* ZDRNodeGetParent(const ZDRNode* node);
 bool ZDRNodeHasChildren(const ZDRNode* node);
@@ -107,7 +107,8 @@ int32_t ZDRNodeGetIndexOfChildNode(const ZDRNode* node, const ZDRNode* child); /
 bool ZDRNodeHasChildNode(const ZDRNode* node, const ZDRNode* other); // or any descendant, or itself
 int32_t ZDRNodeGetDepth(const ZDRNode* node);                        // 1 for a root
 
-// Appending walks all children. Who adds many keeps the last one and inserts after it.
+// Appending walks all children. Who adds many keeps the last one and inserts after it. A child that
+// moves within its parent is not counted in the index.
 void ZDRNodeAddChildNode(ZDRNode* parent, ZDRNode* child);
 void ZDRNodeInsertChildNodeAtIndex(ZDRNode* parent, ZDRNode* child, uint32_t index);
 void ZDRNodeInsertChildNodeAfterChild(ZDRNode* parent, ZDRNode* child, ZDRNode* previous);

@@ -1,5 +1,7 @@
 #include "ZandorRuntime/Core/ZDRNode.h"
 
+#include "LogLines.h"
+
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -96,6 +98,46 @@ TEST(ZDRNode, KeepsItsChildrenInOrder)
     EXPECT_EQ(ZDRNodeGetDepth(d), 2);
     EXPECT_TRUE(ZDRNodeHasChildNode(root, d));
     EXPECT_FALSE(ZDRNodeHasChildNode(d, root));
+}
+
+static std::vector<ZDRNode*> childrenOf(const HBRef<ZDRNode>& node)
+{
+    std::vector<ZDRNode*> children;
+    ZDRNodeApplyChildren(node, [&](ZDRNode* child) { children.push_back(child); });
+    return children;
+}
+
+TEST(ZDRNode, LeavesItsParentForAnotherOne)
+{
+    auto a = createNode(), b = createNode();
+    auto x = createNode(a), y = createNode(a), z = createNode(a);
+    using Nodes = std::vector<ZDRNode*>;
+    ZDRNodeAddChildNode(b, x);
+    EXPECT_EQ(childrenOf(a), (Nodes{y, z}));
+    EXPECT_EQ(childrenOf(b), Nodes{x});
+    ZDRNodeInsertChildNodeAtIndex(a, x, 1);
+    EXPECT_EQ(childrenOf(a), (Nodes{y, x, z}));
+    ZDRNodeInsertChildNodeAtIndex(a, y, 1);
+    EXPECT_EQ(childrenOf(a), (Nodes{x, y, z}));
+    ZDRNodeAddChildNode(a, x);
+    EXPECT_EQ(childrenOf(a), (Nodes{y, z, x}));
+    for (ZDRNode* previous : {y.get(), x.get()}) // the second one is itself
+        ZDRNodeInsertChildNodeAfterChild(a, x, previous);
+    EXPECT_EQ(childrenOf(a), (Nodes{y, x, z}));
+}
+
+TEST(ZDRNode, IsNotPutBelowItself)
+{
+    LogLines log;
+    auto root = createNode();
+    auto child = createNode(root), leaf = createNode(child);
+    for (auto& parent : {child, leaf})
+        ZDRNodeAddChildNode(parent, child);
+    ZDRNodeInsertChildNodeAtIndex(leaf, root, 0);
+    EXPECT_EQ(log.take().size(), 3);
+    EXPECT_EQ(ZDRNodeGetParent(root), nullptr);
+    EXPECT_EQ(ZDRNodeGetParent(child), root.get());
+    EXPECT_EQ(childrenOf(child), std::vector<ZDRNode*>{leaf});
 }
 
 TEST(ZDRNode, IsCopiedWithItsChildren)
