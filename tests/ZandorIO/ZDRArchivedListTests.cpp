@@ -4,6 +4,7 @@
 #include "Host/Base/HBPropertyList.h"
 #include "Host/Graphics/HGImageWriter.h"
 #include "LogLines.h"
+#include "PictureFiles.h"
 #include "ZandorIO/Core/ZDRIOURLLoading.h"
 #include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorIO/ZipFixtures.h"
@@ -297,6 +298,27 @@ TEST(ZDRArchivedList, StillNamesPicturesThatCannotBeEmbeddedNow)
     EXPECT_EQ(ZDRImageGetSize(pictureOf(loaded)), (ZDRVector2{3, 2}));
 }
 
+TEST(ZDRArchivedList, TellsPicturesOfOneNameApartInAssetFolders)
+{
+    TemporaryFolder folder;
+    std::filesystem::create_directory(folder / "assets");
+    const std::pair<std::string, int> widths[] = {{"a", 1}, {"b", 2}};
+    for (auto& [name, width] : widths) {
+        auto path = folder.write(name + "/t.png", encodeBlackPicture("png", width, 1));
+        auto image = ZDRImageCreateWithPath(HBStringCreate(path).get());
+        ASSERT_TRUE(save(makeScene(makeQuad().get(), image).get(), folder / name + ".zdr"));
+        std::filesystem::rename(folder / name, folder / "assets/" + name);
+    }
+    auto assets = HBURLCreateWithFileSystemPath(folder / "assets", true);
+    auto options =
+        HBDictionaryCreate({{kZDRIOSceneSourceAssetDirectoryURLs, HBArrayCreate({assets}).get()}});
+    for (auto& [name, width] : widths) {
+        auto scene = loadFile(folder / name + ".zdr", options).scene;
+        ASSERT_TRUE(scene);
+        EXPECT_EQ(ZDRImageGetSize(pictureOf(scene)), (ZDRVector2{double(width), 1}));
+    }
+}
+
 TEST(ZDRArchivedList, GetsPicturesAsTheirFilesAre)
 {
     TemporaryFolder folder;
@@ -317,10 +339,7 @@ TEST(ZDRArchivedList, GetsPicturesAsTheirFilesAre)
     }
     // Also when somebody has written into them while they are shown.
     auto shown = loadFile(folder / "scene.zdr").scene;
-    auto bitmap = HGBitmapCreate(4, 4);
-    auto other = HGBitmapCopyEncoded(bitmap, HGFileFormat::PNG);
-    folder.write(
-        "maps/a.png", {reinterpret_cast<const char*>(other->bytes()), size_t(other->length())});
+    folder.write("maps/a.png", encodeBlackPicture("png", 4, 4));
     auto loaded = loadFile(folder / "scene.zdr").scene;
     ASSERT_TRUE(loaded);
     EXPECT_EQ(ZDRImageGetSize(pictureOf(loaded)), (ZDRVector2{4, 4}));
