@@ -140,15 +140,13 @@ bool ZDREffectSlotBindImage(ZDREffectSlot* slot, HBString* key, const HBDictiona
 }
 
 bool ZDREffectSlotReadAlone(
-    ZDREffectSlot* slot, const HBObject* archived, HBDictionary* options, HBRef<HBError>* error)
+    ZDREffectSlot* slot, const HBDictionary* list, HBDictionary* options, HBRef<HBError>* error)
 {
-    auto members = HBCast<HBDictionary>(archived);
-    return members && ZDREffectSlotRead(slot, kKeysAlone, members, options, error);
+    return ZDREffectSlotRead(slot, kKeysAlone, list, options, error);
 }
 
 bool ZDREffectSlotBindImageAlone(
-    ZDREffectSlot* slot, const HBObject* archived, ZDRLibrary* library, HBRef<HBError>* error)
+    ZDREffectSlot* slot, const HBDictionary* list, ZDRLibrary* library, HBRef<HBError>* error)
 {
-    auto members = HBCast<HBDictionary>(archived);
-    return !members || ZDREffectSlotBindImage(slot, kKeysAlone.image, members, library, error);
+    return ZDREffectSlotBindImage(slot, kKeysAlone.image, list, library, error);
 }

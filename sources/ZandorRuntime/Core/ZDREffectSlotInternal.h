@@ -27,6 +27,6 @@ void ZDREffectSlotFillLibrary(
 void ZDREffectSlotWriteAlone(const ZDREffectSlot* slot, HBString* key, HBMutableDictionary* list,
     ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error);
 bool ZDREffectSlotReadAlone(
-    ZDREffectSlot* slot, const HBObject* archived, HBDictionary* options, HBRef<HBError>* error);
+    ZDREffectSlot* slot, const HBDictionary* list, HBDictionary* options, HBRef<HBError>* error);
 bool ZDREffectSlotBindImageAlone(
-    ZDREffectSlot* slot, const HBObject* archived, ZDRLibrary* library, HBRef<HBError>* error);
+    ZDREffectSlot* slot, const HBDictionary* list, ZDRLibrary* library, HBRef<HBError>* error);

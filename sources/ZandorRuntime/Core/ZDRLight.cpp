@@ -153,7 +153,7 @@ static bool initWithPropertyList(
     HBNumberGet(list->get("shadowSoftenFactor"_hb), &light->shadowSoftenFactor);
     for (auto [key, index, isOmittedWhenZero] : kAttenuations)
         HBNumberGet(list->get(key), &light->attenuation[index]);
-    if (HBObject* gobo = list->get(kGoboKey))
+    if (auto gobo = list->get<HBDictionary>(kGoboKey))
         ZDREffectSlotReadAlone(ZDRLightGetGobo(light, true), gobo, options, error);
     return readColors(light, list);
 }
@@ -163,7 +163,7 @@ static bool finalizeDeserialization(
     HBObject* object, ZDRLibrary* library, HBObject* archived, HBRef<HBError>* error)
 {
     auto list = HBCast<HBDictionary>(archived);
-    HBObject* gobo = list ? list->get(kGoboKey) : nullptr;
+    auto gobo = list ? list->get<HBDictionary>(kGoboKey) : nullptr;
     return !gobo
         || ZDREffectSlotBindImageAlone(
             ZDRLightGetGobo(static_cast<ZDRLight*>(object), true), gobo, library, error);

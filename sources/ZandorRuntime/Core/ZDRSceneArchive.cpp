@@ -85,7 +85,7 @@ bool ZDRSceneInitWithPropertyList(
         scene->frameRate = frameRate;
     HBNumberGet(list->get("unit"_hb), &scene->unit);
     HBNumberGet(list->get("playbackSpeed"_hb), &scene->playbackSpeed);
-    if (HBObject* background = list->get(kBackgroundKey))
+    if (auto background = list->get<HBDictionary>(kBackgroundKey))
         ZDREffectSlotReadAlone(ZDRSceneGetBackgroundMap(scene, true), background, options, error);
     ZDRVector3 upAxis = scene->upAxis;
     HBObject* archivedAxis = list->get("upAxis"_hb);
@@ -186,7 +186,7 @@ bool ZDRSceneFinalizeDeserialization(
     HBObject* tree = list ? list->get("nodeTree"_hb) : nullptr;
     if (tree && !buildNodeTree(scene, library, tree, error))
         return false;
-    if (HBObject* background = list ? list->get(kBackgroundKey) : nullptr) {
+    if (auto background = list ? list->get<HBDictionary>(kBackgroundKey) : nullptr) {
         ZDREffectSlotBindImageAlone(
             ZDRSceneGetBackgroundMap(scene, true), background, library, error);
     }
