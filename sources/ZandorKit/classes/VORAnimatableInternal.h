@@ -140,7 +140,7 @@ constexpr VORMember VORValue(
     HBString* name, uint32_t commandID, HBString* keyPath, uint32_t flags = 0)
 {
     using Class = typename VORSignature<decltype(getter)>::Class;
-    VORMember member = VORProperty<getter, setter>(name, flags);
+    VORMember member = VORProperty<getter, setter>(name, flags | kVORMemberStored);
     member.stored = &VORStoredValueOf<Class, field, runtimeGetter, runtimeSetter>::kValue;
     member.commandID = commandID;
     member.keyPath = keyPath;

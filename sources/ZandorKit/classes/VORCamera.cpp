@@ -22,9 +22,11 @@ static auto projection(ZDRCamera* camera, const Value&... value)
     return function(ZDRCameraGetProjectionInfosPtr(camera), value...);
 }
 
-static HCTransform3D projectionMatrix(ZDRCamera* camera)
+// Computed in a copy: two threads may look at a camera that is in no scene and has no lock.
+static HCTransform3D projectionMatrix(const ZDRCamera* camera)
 {
-    return ZDRProjectionInfosGetMatrix(ZDRCameraGetProjectionInfosPtr(camera), nullptr);
+    ZDRProjectionInfos infos = camera->projectionInfos;
+    return ZDRProjectionInfosGetMatrix(&infos, nullptr);
 }
 
 static bool adjustsZRange(ZDRCamera* camera)

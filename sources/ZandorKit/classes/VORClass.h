@@ -17,7 +17,6 @@ struct VORClassInfo {
     const char* applyName = nullptr; // for the error line about an unknown one
 };
 
-void VORObjectFinalize(HBObject* object);
 HBRef<HBString> VORObjectCopyDescription(const HBObject* object);
 
 // The record of a public class. An application's own class has one, too, so that copies and loaded
@@ -43,7 +42,7 @@ struct VORClass : HBClass {
         , applyName(info.applyName)
     {
         for (size_t i = 0; i < members.size(); i++) {
-            if (members[i].stored)
+            if (members[i].flags & kVORMemberStored)
                 storedMembers |= uint64_t(1) << i; // fails to compile past the 64th
         }
     }

@@ -13,6 +13,7 @@ enum VORMemberFlag : uint32_t {
     kVORMemberHidden = 0x1, // from scripts
     kVORMemberNotCopied = 0x2,
     kVORMemberInherited = 0x4, // only says where scripts see a member of a base class
+    kVORMemberStored = 0x8,    // a plain value
 };
 
 // A property or a message of a public class, as key-value coding, scripts and tools know it: a row
@@ -35,9 +36,6 @@ struct VORMember {
     const VORStoredValue* stored = nullptr;
     uint32_t commandID = 0;
     HBString* keyPath = nullptr; // in the runtime; null: it can't be animated
-
-    bool isProperty() const { return baseType != kZDRBaseTypeNone; }
-    bool isCustom() const { return isProperty() && !get; }
 };
 
 // Member functions and, for classes that have no state, static ones.

@@ -176,3 +176,8 @@ protected:
     void syncPeerModel() override;
     void didChangeValueForKey(const HBString* key) override;
 };
+
+// Whether all that the object's node and those below it draw lies in front of the camera. What is
+// behind its sides counts, too.
+bool VORNodeCameraIsViewingTheObject(
+    const HBRef<VORNode>& cameraNode, const HBRef<VORNode>& objectNode);
