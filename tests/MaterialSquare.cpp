@@ -155,6 +155,8 @@ void MaterialSquare::sendProperty(
     const ZDREffectSlot* slot = profile->slots[property];
     float i = slot->intensity;
     if (ZDREffectSlotHasContent(slot)) {
+        if (!textures[property])
+            return;
         glActiveTexture(GLenum(GL_TEXTURE0 + unit));
         glBindTexture(GL_TEXTURE_2D, textures[property]);
         ZDRRendererContextSetIntUniformAtLocation(renderer, at(texture), unit++);

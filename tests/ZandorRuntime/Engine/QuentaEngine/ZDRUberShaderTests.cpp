@@ -400,12 +400,15 @@ public:
         auto lights = HBMutableArrayCreate();
         for (int count = pick(9); lights->count() < count;)
             lights->append(makeLight());
+        if (pick(2))
+            ZDREntitySetShaderModifiers(material, makeModifiers().get());
         auto node = ZDRNodeCreate();
         ZDRNodeSetAlpha(node, pick(2) ? 1 : 0.5f);
         auto code = ZDRRendererElementProgramHashCodeCreate(
             node, nullptr, nullptr, lights, pick(4), material);
         auto withMesh = HBCreate<ZDRRendererElementProgramHashCode>();
         withMesh->key = code->key;
+        withMesh->shaderModifiers[0] = code->shaderModifiers[0];
         withMesh->key.node = uint16_t(pick(5) | pick(2) * kZDRHashedNodeHasColors);
         return withMesh;
     }
@@ -446,6 +449,36 @@ private:
         auto node = ZDRNodeCreate();
         ZDRNodeSetLight(node, light);
         return node;
+    }
+
+    HBRef<HBArray> makeModifiers()
+    {
+        static constexpr std::pair<ZDRShaderModifierEntryPoint, std::string_view> texts[] = {
+            {kZDRShaderModifierGeometry,
+                "uniform float a, b;\n_geometry.position.xyz += a * b * _geometry.normal;"
+                "_geometry.tangent.x *= _geometry.texcoords[2].y * u_time;"},
+            {kZDRShaderModifierSurface,
+                "uniform float b; uniform mat4 u_viewToCubeWorld;\nfloat x = b + u_time;"
+                "_surface.normal += x * _surface.bitangent + u_viewToCubeWorld[0].xyz;"
+                "_surface.diffuse.xy += _surface.specularTexcoord * _surface.shininess;"},
+            {kZDRShaderModifierSurface,
+                "uniform float a, b;\nfloat x = a * b;"
+                "_surface.emission.rgb += _surface.view * x * _surface.fresnel;"},
+            {kZDRShaderModifierFragment,
+                "#pragma transparent\nuniform vec3 c;\n#pragma declaration\n"
+                "vec3 f(vec3 x) { return x * c + u_cameraPosition; }\n#pragma body\n"
+                "_output.color.rgb = f(_output.color.rgb) + _surface.transparent.rgb;"},
+            {kZDRShaderModifierLightingModel,
+                "uniform float b;\n"
+                "_lightingContribution.diffuse += b * _light.intensity.rgb * u_viewTransform[0].x;"
+                "_lightingContribution.specular += _surface.specular.rgb * _surface.view;"},
+        };
+        auto modifiers = HBMutableArrayCreate();
+        for (auto [entryPoint, text] : texts) {
+            if (pick(2))
+                modifiers->append(modifier(entryPoint, text));
+        }
+        return modifiers;
     }
 
     std::mt19937 random{1};
