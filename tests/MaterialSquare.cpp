@@ -6,6 +6,8 @@
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRGLSL.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManagerRegistry.h"
 
 #include <cmath>
 #include <epoxy/gl.h>
@@ -15,6 +17,8 @@ MaterialSquare::MaterialSquare(ZDRRendererContext* renderer)
     : renderer(renderer)
 {
     engine->rendererContext = renderer;
+    engine->resourceManager =
+        ZDRResourceManagerRegistryGetResourceManagerForContext(renderer->glContext, true);
 }
 
 MaterialSquare::~MaterialSquare()

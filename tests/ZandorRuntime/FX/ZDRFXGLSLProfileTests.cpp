@@ -8,6 +8,7 @@
 #include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
+#include "ZandorRuntime/FX/ZDRFXSampler.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 
 static HBRef<ZDRFXPass> makePass(ZDRFXDrawInstruction instruction, ZDRFXProgram* program)
@@ -76,6 +77,16 @@ protected:
 INSTANTIATE_TEST_SUITE_P(
     ZDR, ProfileParameters, testing::Values(kHGLProfileLegacy, kHGLProfile3_2Core), nameOfProfile);
 
+static void bindParameter(
+    ZDRFXGLSLProfile* profile, ZDRFXShader* shader, HBString* symbol, ZDRFXParameter* parameter)
+{
+    ZDRFXGLSLProfileSetParameterWithID(profile, symbol, parameter);
+    auto binding = ZDRFXBindingCreate();
+    ZDRFXBindingSetSymbol(binding, symbol);
+    ZDRFXBindingSetParamRef(binding, symbol);
+    ZDRFXShaderAppendBinding(shader, binding);
+}
+
 TEST_P(ProfileParameters, FollowTheSceneTime)
 {
     auto program = ZDRFXGLSLProgramCreateWithSources(
@@ -99,11 +110,7 @@ TEST_P(ProfileParameters, FollowTheSceneTime)
     for (auto [symbol, semantic] : parameters) {
         auto parameter = ZDRFXParameterCreate();
         ZDRFXParameterSetSemantic(parameter, semantic);
-        ZDRFXGLSLProfileSetParameterWithID(profile, symbol, parameter);
-        auto binding = ZDRFXBindingCreate();
-        ZDRFXBindingSetSymbol(binding, symbol);
-        ZDRFXBindingSetParamRef(binding, symbol);
-        ZDRFXShaderAppendBinding(shader, binding);
+        bindParameter(profile, shader, symbol, parameter);
     }
 
     auto engine = ZDREngineContextCreate();
@@ -117,6 +124,39 @@ TEST_P(ProfileParameters, FollowTheSceneTime)
     EXPECT_FLOAT_EQ(uniform("angle"_hb), 3.14159265f);
     EXPECT_FLOAT_EQ(uniform("cosine"_hb), -1);
     EXPECT_EQ(uniform("unbound"_hb), 0); // its location is also that of an attribute
+}
+
+// Each picture takes the next texture unit, and one that can't be bound takes none.
+TEST_P(ProfileParameters, BindPictures)
+{
+    auto program = ZDRFXGLSLProgramCreateWithSources(
+        "attribute vec4 a_position; void main() { gl_Position = a_position; }"_hb,
+        "uniform sampler2D a, b, c; void main() { vec2 p = vec2(0.0);"
+        "gl_FragColor = texture2D(a, p) + texture2D(b, p) + texture2D(c, p); }"_hb);
+    auto object = compile(program);
+    auto profile = ZDRFXGLSLProfileCreate();
+    for (HBString* symbol : {"a"_hb, "b"_hb, "c"_hb}) {
+        auto sampler = ZDRFXSamplerCreate();
+        auto texture = ZDRRendererContextCreateTextureWithSize(
+            context, 1, 1, ZDRTextureSamplerGetDefault(), true);
+        ZDRFXSamplerSetTexture(sampler, texture);
+        if (symbol != "b"_hb)
+            ZDRFXSamplerSetTextureSampler(sampler, ZDRTextureSamplerNearest());
+        auto parameter = ZDRFXParameterCreate();
+        ZDRFXParameterSetValue(parameter, sampler);
+        bindParameter(profile, ZDRFXGLSLProgramGetShader(program, kZDRFXShaderStageFragment),
+            symbol, parameter);
+    }
+    auto engine = ZDREngineContextCreate();
+    engine->rendererContext = context;
+    ZDRGLSLProfileBindParameters(nullptr, engine, program, object, profile);
+    for (auto [symbol, expected] : {std::pair("a"_hb, 0), std::pair("c"_hb, 1)}) {
+        GLint unit = -1;
+        glGetUniformiv(ZDRFXGLSLProgramObjectGetProgramID(object),
+            ZDRFXGLSLProgramObjectGetUniformLocationOfSymbolNamed(object, symbol), &unit);
+        EXPECT_EQ(unit, expected) << symbol->text();
+    }
+    EXPECT_EQ(context->unitsUsed, 2u);
 }
 
 TEST_P(ProfileParameters, SendValuesOfAllTypes)

@@ -209,7 +209,12 @@ Maker::Maker(ZDRRendererContextProfile profile, const HashCode* code)
     model = code->key.commonProfile & 0xF;
     isLit = code->key.flags & kZDRHashedLightingEnabled && model != kZDRLightingModelConstant
         && model != kZDRLightingModelNone;
-    isLitPerPixel = code->key.commonProfile & 0x10 || hasTexture(kZDREffectPropertyNormal);
+    // The vertex stage knows neither the normal map nor what a property is there.
+    isLitPerPixel = code->key.commonProfile & 0x10 || hasTexture(kZDREffectPropertyNormal)
+        || std::any_of(
+            std::begin(kProperties), std::end(kProperties), [this](const PropertyNames& names) {
+                return names.use != "USE_NORMAL"_hb && lightingModifiers.define(names.use);
+            });
     bool modelHasHighlights = model == kZDRLightingModelPhong || model == kZDRLightingModelBlinn;
     hasHighlights = (isLit && modelHasHighlights && isEnabled(kZDREffectPropertySpecular))
         || surfaceModifiers.define("USE_SPECULAR"_hb)
@@ -530,6 +535,7 @@ HBRef<HBString> Maker::makeFragmentText()
     Stage stage(text, defines);
     stage.declarations.append(surface);
     stage.declarations.append(resource("VORShaderLightingContribution.glsl"_hb));
+    stage.declarations.append(resource("VORShaderOutputDecl.glsl"_hb));
     if (surfaceModifiers.count)
         stage.add("USE_SURFACE_MODIFIER"_hb);
     if (fragmentModifiers.count)

@@ -1,6 +1,7 @@
 #include "GLPicture.h"
 #include "GLProfiles.h"
 #include "MaterialSquare.h"
+#include "PictureFiles.h"
 
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
@@ -334,6 +335,9 @@ static const ModifierCase kModifierCases[] = {
         same(128)},
     {"declares what the engine declares, too", kZDRShaderModifierFragment,
         "uniform float u_time;\n_output.color.rgb = vec3(u_time);", same(51)},
+    {"a function in the declaration changes the result", kZDRShaderModifierFragment,
+        "#pragma declaration\nvoid dim() { _output.color.rgb *= 0.5; }\n#pragma body\ndim();",
+        same(128)},
     {"lowers the alpha", kZDRShaderModifierSurface,
         "#pragma transparent\n#pragma body\n_surface.diffuse = vec4(1., 1., 1., .5);", same(128)},
     {"colours vertices", kZDRShaderModifierGeometry, "_geometry.color.r = 0.2;", {51, 255, 255}},
@@ -341,6 +345,8 @@ static const ModifierCase kModifierCases[] = {
         "_geometry.color.rgb = vec3(_geometry.texcoords[3].x + 0.4);", same(102)},
     {"computes the light", kZDRShaderModifierLightingModel,
         "_lightingContribution.diffuse += vec3(u_time);", same(51)},
+    {"computes the light from the material", kZDRShaderModifierLightingModel,
+        "_lightingContribution.diffuse += _surface.diffuse.rgb * 0.2;", same(51)},
 };
 
 TEST_P(UberShader, PutsModifiersAtTheirPlaces)
@@ -360,6 +366,26 @@ TEST_P(UberShader, PutsModifiersAtTheirPlaces)
             expectNear(square.draw(), test.expected, test.name);
         }
     }
+}
+
+// Red, green; moved to the left by half a picture.
+TEST_P(UberShader, GivesModifiersTheirPictures)
+{
+    MaterialSquare square(context);
+    makeWhite(square);
+    square.setPixel(kZDREffectPropertyDiffuse, {255, 255, 255, 255}); // on the first unit
+    auto reads = modifier(kZDRShaderModifierSurface,
+        "uniform sampler2D picture;\n"
+        "_surface.diffuse = texture2D(picture, _surface.pictureTexcoord);");
+    ZDREntitySetShaderModifiers(square.material, HBArrayCreate({reads.get()}).get());
+    ZDREffectSlot* slot = ZDREntityGetCustomSlot(square.material, "picture"_hb, true);
+    auto file = encodePicture("png", 2, 1, 3, {255, 0, 0, 0, 255, 0});
+    ZDREffectSlotSetImage(slot, ZDRImageCreateWithData(dataWith(file).get()).get());
+    expectNear(square.draw(), {255, 0, 0}, "as it is");
+    auto transforms = ZDRTransformsCreate();
+    ZDRTransformsSetPosition(transforms, {0.9, 0, 0});
+    ZDREffectSlotSetImageTransform(slot, transforms);
+    expectNear(square.draw(), {0, 255, 0}, "moved");
 }
 
 // Without a transparent colour there is none, whoever reads it.

@@ -125,10 +125,6 @@ uniform vec4 u_ambientLightColor;
 uniform float u_materialShininess;
 #endif
 
-struct VOROutput {
-    vec4 color;
-} _output;
-
 // A zero vector stays zero.
 vec3 _normalized(vec3 v)
 {

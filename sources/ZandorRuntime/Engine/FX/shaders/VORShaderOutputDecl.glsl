@@ -1,0 +1,3 @@
+struct VOROutput {
+    vec4 color;
+} _output;
