@@ -69,6 +69,14 @@ void ZDRKeyframedAnimationSetController(
     ZDRAnimationDidChange(animation);
 }
 
+// Keys are written as they are, whatever they are written into.
+static bool haveSameLayout(ZDRBaseType a, ZDRBaseType b)
+{
+    return ZDRSizeOfBaseType(a) == ZDRSizeOfBaseType(b)
+        && ZDRBaseTypeGetComponentCount(a) == ZDRBaseTypeGetComponentCount(b)
+        && ZDRBaseTypeIsFloatingValue(a) == ZDRBaseTypeIsFloatingValue(b);
+}
+
 bool ZDRKeyframedAnimationSetup(
     ZDRKeyframedAnimation* animation, ZDRAnimationManager*, ZDRModelTarget* target)
 {
@@ -76,9 +84,12 @@ bool ZDRKeyframedAnimationSetup(
     if (!controller)
         return true;
     ZDRKeyframeControllerSetup(controller);
-    // Keys are written as they are, whatever they are written into.
     auto keys = ZDRKeyframeControllerCopyKeyframes(controller);
-    return !keys->count || ZDRSizeOfBaseType(keys->baseType) == ZDRSizeOfBaseType(target->baseType);
+    if (!keys->count || haveSameLayout(keys->baseType, target->baseType))
+        return true;
+    ZDRLogErr("keys of ZDRBaseType %d can't animate a value of ZDRBaseType %d", keys->baseType,
+        target->baseType);
+    return false;
 }
 
 bool ZDRKeyframedAnimationEvaluate(

@@ -171,7 +171,9 @@ bool ZDRKeyframesEvaluate(const ZDRKeyframes* keys, bool reverse, bool additive,
     auto mode = ZDRKeyframeInterpolationMode(*reinterpret_cast<const int32_t*>(key + layout.mode));
 
     if (mode == kZDRKeyframeInterpolationDiscrete || keys->baseType == kZDRBaseTypeBool) {
-        const uint8_t* value = reverse ? to : from;
+        // A step backwards leaves the later key at once, and comes to the earlier one at its end.
+        bool isOnTheWay = to && time > keys->times()[index];
+        const uint8_t* value = reverse && isOnTheWay ? to : from;
         return keys->interpolator(
             value, value, mode, nullptr, nullptr, additive, destination, time);
     }

@@ -1,6 +1,7 @@
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 
 #include "Host/Base/HBData.h"
+#include "Host/Base/HBFormat.h"
 #include "LogLines.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
@@ -109,11 +110,12 @@ TEST(ZDRKeyframeController, FindsTheIntervalAmongManyKeys)
         EXPECT_DOUBLE_EQ(valueAt(controller, i + 0.5), i * i + i + 0.5);
 }
 
-TEST(ZDRKeyframeController, ShowsTheOtherEndOfAStepBackwards)
+TEST(ZDRKeyframeController, ShowsEachKeyAtItsTimeAndTheNextOneOnTheWayBack)
 {
-    auto controller = createController(kHill, kDiscrete);
-    EXPECT_EQ(valueAt(controller, 0.5, true), 10);
-    EXPECT_TRUE(std::isnan(valueAt(controller, 2, true)));
+    auto controller = createController({{1, 10}, {2, 20}, {3, 30}}, kDiscrete);
+    for (auto [time, value] :
+        {std::pair{4.0, 30}, {3, 30}, {2.5, 30}, {2, 20}, {1.5, 20}, {1, 10}, {0.5, 10}})
+        EXPECT_EQ(valueAt(controller, time, true), value) << time;
 }
 
 TEST(ZDRKeyframeController, HasAModeAndACurveForEachInterval)
@@ -347,18 +349,24 @@ TEST(ZDRKeyframedAnimation, StretchesTheKeysToItsDuration)
     EXPECT_EQ(value, 5);
 }
 
-TEST(ZDRKeyframedAnimation, DrivesOnlyValuesOfItsSize)
+TEST(ZDRKeyframedAnimation, DrivesOnlyValuesOfItsNumberType)
 {
     auto node = ZDRNodeCreate();
     auto alpha = ZDRModelTargetCreate(node, &node->opacity, kZDRBaseTypeFloat, {});
-    auto animation = ZDRKeyframedAnimationCreate();
-    ZDRKeyframedAnimationSetController(animation,
-        ZDRKeyframeControllerCreateWithCapacity(
-            2, kZDRBaseTypeMatrix4x4, false, false, false, false)
-            .get());
-    EXPECT_FALSE(ZDRAnimationSetup(animation, nullptr, alpha));
-    ZDRKeyframedAnimationSetController(animation,
-        ZDRKeyframeControllerCreateWithCapacity(2, kZDRBaseTypeFloat, false, false, false, false)
-            .get());
-    EXPECT_TRUE(ZDRAnimationSetup(animation, nullptr, alpha));
+    auto setUp = [&](ZDRBaseType type) {
+        auto animation = ZDRKeyframedAnimationCreate();
+        ZDRKeyframedAnimationSetController(animation,
+            ZDRKeyframeControllerCreateWithCapacity(2, type, false, false, false, false).get());
+        return ZDRAnimationSetup(animation, nullptr, alpha);
+    };
+    LogLines log;
+    EXPECT_TRUE(setUp(kZDRBaseTypeFloat));
+    EXPECT_EQ(log.take(), std::vector<std::string>{});
+    for (ZDRBaseType type : {kZDRBaseTypeDouble, kZDRBaseTypeInt, kZDRBaseTypeMatrix4x4}) {
+        EXPECT_FALSE(setUp(type));
+        EXPECT_EQ(log.take(),
+            std::vector{HBFormat("Vorlane: error, keys of ZDRBaseType %d can't animate a value of "
+                                 "ZDRBaseType 1",
+                type)});
+    }
 }
