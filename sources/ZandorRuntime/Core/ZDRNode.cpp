@@ -5,8 +5,11 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRNodeInternal.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 #include <cassert>
 #include <cstring>
@@ -137,15 +140,39 @@ HBRef<ZDRNode> ZDRNodeCreate()
 
 // Copies
 
+// The value of a member as the application has set it.
+template <class T>
+static T modelValueOf(
+    const ZDRModelValueStorage* storage, ZDRNode* node, T ZDRNode::*member, ZDRBaseType type)
+{
+    if (!storage || !storage->itemsByObject.contains(node))
+        return node->*member;
+    ZDRModelInfo place{node, &(node->*member), type};
+    auto value = ZDRModelValueStorageCopyModelValue(storage, &place);
+    return *static_cast<T*>(ZDRValueGetBytes(value));
+}
+
+// What animates the source does not take the copy to its end.
+static void copyAppearance(ZDRNode* source, ZDRNode* destination)
+{
+    auto scene = ZDRGetScene(source);
+    const ZDRModelValueStorage* storage = scene ? ZDRSceneGetModelValueStorage(scene) : nullptr;
+    auto transforms = storage ? ZDRModelValueStorageCopyModelTransforms(storage, source->transforms)
+                              : ZDRTransformsCreateCopy(source->transforms);
+    ZDRNodeSetTransform(destination, transforms);
+    ZDRNodeSetAlpha(
+        destination, modelValueOf(storage, source, &ZDRNode::opacity, kZDRBaseTypeFloat));
+    ZDRNodeSetHidden(
+        destination, modelValueOf(storage, source, &ZDRNode::hidden, kZDRBaseTypeBool));
+}
+
 void ZDRNodeCopyNode(ZDRNode* source, ZDRNode* destination)
 {
     static constexpr uint32_t attachments = kZDRNodeHasLight | kZDRNodeHasCamera
         | kZDRNodeHasMorpher | kZDRNodeHasSkinner | kZDRNodeHasLightmapInfo | kZDRNodeHasFloor
         | kZDRNodeHasRendererDelegate | kZDRNodeHasFilters | kZDRNodeHasConstraints;
 
-    ZDRNodeSetTransform(destination, ZDRTransformsCreateCopy(source->transforms).get());
-    ZDRNodeSetAlpha(destination, source->opacity);
-    ZDRNodeSetHidden(destination, source->hidden);
+    copyAppearance(source, destination);
     if (source->geometry)
         ZDRNodeSetGeometry(destination, source->geometry);
     ZDREntityCopyTo(source, destination);

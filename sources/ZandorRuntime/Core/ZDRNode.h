@@ -87,7 +87,8 @@ static_assert(sizeof(ZDRNode) == 384);
 
 uint32_t ZDRNodeGetTypeID();
 HBRef<ZDRNode> ZDRNodeCreate();
-// Shares the geometry and everything that is attached. With `recursive`, the children are copied.
+// Shares the geometry and everything that is attached, and stands where the application has put the
+// original, wherever an animation shows that one. With `recursive`, the children are copied.
 HBRef<ZDRNode> ZDRNodeCreateCopy(ZDRNode* node, bool recursive);
 void ZDRNodeCopyNode(ZDRNode* source, ZDRNode* destination);
 

@@ -136,6 +136,9 @@ HBRef<ZDRTransforms> ZDRModelValueStorageCopyModelTransforms(
     for (Item* item : items)
         writeUnlessThere(
             copy, addressInCopy(copy, transforms, placeOf(item).address), item->modelValue);
+    ZDRTransforms* pivot = transforms->pivot ? transforms->pivot->transforms.get() : nullptr;
+    if (pivot && !itemsOf(storage, pivot).empty())
+        ZDRTransformsSetPivot(copy, ZDRModelValueStorageCopyModelTransforms(storage, pivot).get());
     return copy;
 }
 

@@ -35,6 +35,11 @@ inline HBRef<ZDRValue> makeValue(const ZDRVector3& vector)
     return makeValue(kZDRBaseTypeVector3, vector);
 }
 
+inline HBRef<ZDRValue> makeValue(bool flag)
+{
+    return makeValue(kZDRBaseTypeBool, flag);
+}
+
 // From one value to another, linearly, in one second.
 template <class T> HBRef<ZDRSimpleAnimation> makeAnimation(const T& from, const T& to)
 {

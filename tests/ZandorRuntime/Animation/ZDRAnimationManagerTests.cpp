@@ -384,6 +384,45 @@ TEST_F(AnimationManager, MovesTheCopyOfAMovingNode)
         EXPECT_EQ(ZDRTransformsGetMatrix(ZDRNodeGetTransform(moving)).m[12], 5);
 }
 
+TEST_F(AnimationManager, LeavesCopiesWhereTheApplicationHasPutTheOriginal)
+{
+    struct Appearance {
+        double x, pivotX;
+        float alpha;
+        bool hidden;
+        bool operator==(const Appearance&) const = default;
+    };
+    auto appearanceOf = [](ZDRNode* node) {
+        ZDRTransforms* transforms = ZDRNodeGetTransform(node);
+        return Appearance{ZDRTransformsGetTransformMatrix(transforms).m[12],
+            ZDRTransformsGetPivotMatrix(transforms)->m[12], node->opacity, bool(node->hidden)};
+    };
+    auto post = [&](HBString* keyPath, const HBRef<ZDRValue>& value) {
+        auto apply = [](HBObject*, uint64_t, HBObject*, HBString*, double) { return true; };
+        ZDRTransactionAddCommand(
+            ZDRTransactionGetCurrent(), nullptr, node, node, 0, value.get(), keyPath, false, apply);
+    };
+    ZDRTransformsSetPivotPosition(ZDRNodeGetTransform(node), {1, 0, 0});
+    const Appearance atRest{10, 1, 0.5f, false};
+    ZDRTransactionBegin();
+    ZDRTransactionSetDuration(1000);
+    post("translation"_hb, makeValue(ZDRVector3{10, 0, 0}));
+    post("alpha"_hb, makeValue(0.5f));
+    ZDRTransactionCommit();
+    ZDRTransactionFlush();
+    add(makeAnimation(3.0, 4.0), "pivot.m41", kFirst);
+    add(makeAnimation(true, true), "hidden", kSecond);
+
+    frame(0.5);
+    Appearance shown = appearanceOf(node);
+    EXPECT_EQ(shown, (Appearance{0, 3.5, 1, true}));
+    EXPECT_EQ(appearanceOf(ZDRNodeCreateCopy(node, false).get()), atRest);
+    EXPECT_EQ(appearanceOf(node), shown);
+    frame(HBClockNow() + 2000);
+    frame(HBClockNow() + 2001);
+    EXPECT_EQ(appearanceOf(node), atRest);
+}
+
 // What the application has set goes with the node, not what is on screen at that moment.
 TEST_F(AnimationManager, GivesModelValuesBackWhenANodeLeavesItsScene)
 {
