@@ -41,13 +41,14 @@ struct ZDRAnimationCallbacks {
 
 // How values change in time. One animation can play on many objects: what belongs to a playing
 // instance is in its ZDRAnimationNode. Of the types derived from it, simple, keyframed and
-// delegated animations make values, and groups play others.
+// delegated animations make values, and groups play others. The system clock counts unless scene
+// time is asked for.
 struct ZDRAnimation : ZDREntity {
     static constexpr HBClass& kClass = kZDRAnimationContextClass;
 
     // What every frame reads.
     double duration = 0; // of one cycle, in seconds
-    double speed = 1;    // below 0: backwards
+    double speed = 1;    // below 0: backwards, but with autoreverse it plays forwards first
     double beginTime = 0;
     double timeOffset = 0; // into the cycle, in seconds
     double weight = 1;

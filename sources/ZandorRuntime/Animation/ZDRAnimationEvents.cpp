@@ -89,9 +89,8 @@ void ZDRAnimationEventsTriggerEventsWithTimeChanges(const ZDRAnimationEvents* ev
     double currentTime, std::vector<ZDRDueAnimationEvent>* due)
 {
     Finder find{events->events, animation, due};
-    bool isFirst = previousTime < 0;
-    if (isFirst && isReversed)
-        return find.backwards(currentTime, 1);
+    if (previousTime < 0 && wasReversed)
+        previousTime = 1;
     if (wasReversed == isReversed) {
         bool isNewCycle = isReversed ? previousTime < currentTime : currentTime < previousTime;
         if (!isNewCycle && isReversed)

@@ -6,7 +6,8 @@ struct ZDRAnimationChannel;
 
 extern HBClass kZDRAnimationGroupContextClass;
 
-// Animations that play together, timed inside the group's own time.
+// Animations that play together, timed inside the group's own time. Without a duration a group
+// never ends.
 struct ZDRAnimationGroup : ZDRAnimation {
     static constexpr HBClass& kClass = kZDRAnimationGroupContextClass;
 

@@ -96,6 +96,7 @@ static ZDRAnimationStack* makeStack(ZDRAnimationManager* manager, ZDRModelTarget
 {
     HBRef<ZDRAnimationStack>& stack = manager->stacks[keyOf(target)];
     if (!stack) {
+        manager->stacksHaveChanged = true;
         if (!manager->modelValueStorage)
             manager->modelValueStorage = ZDRModelValueStorageCreate();
         stack = ZDRAnimationStackCreate();
@@ -112,9 +113,10 @@ static void removeStack(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
     ZDRModelValueStorage* storage = manager->modelValueStorage;
     if (stack->isShowing)
         ZDRModelValueStorageUpdatePresentationValueFromModelValue(storage, stack->modelValue);
-    ZDRModelValueStorageReleaseModelValue(storage, stack->modelValue);
+    ZDRModelValueStorageReleaseModelValue(storage, std::exchange(stack->modelValue, nullptr));
     ZDRAnimationStackSetConstant(stack, false, manager);
     manager->stacks.remove(keyOf(stack->target));
+    manager->stacksHaveChanged = true;
 }
 
 // What a cycle adds to the next one: its end value, without the value that it starts from.
@@ -158,6 +160,8 @@ void ZDRAnimationManagerTakeNodeOut(ZDRAnimationManager* manager, ZDRAnimationNo
 {
     ZDRAnimationManagerForgetNode(manager, node);
     if (HBRef<ZDRAnimationStack> stack = node->stack) {
+        if (manager->walkCount)
+            manager->removedObjects.insert(manager->removedObjects.end(), {node, stack});
         manager->sceneTimeNodeCount -= node->flags & kZDRAnimationNodeSceneTimeBased ? 1 : 0;
         ZDRAnimationStackRemoveAnimationAtIndex(
             stack, ZDRAnimationStackGetIndexOfAnimationNode(stack, node));
@@ -170,12 +174,21 @@ void ZDRAnimationManagerTakeNodeOut(ZDRAnimationManager* manager, ZDRAnimationNo
 
 // Nodes
 
-HBRef<ZDRAnimationNode> ZDRAnimationNodeCreateWithAnimationAndAddToAnimationManager(
-    ZDRAnimationManager* manager, ZDRAnimation* animation, ZDRModelTarget* target, HBString* key)
+// One that is added by a callback waits for the next frame.
+static HBRef<ZDRAnimationNode> createNode(
+    const ZDRAnimationManager* manager, ZDRAnimation* animation, HBString* key)
 {
     auto node = ZDRAnimationNodeCreate();
     node->animation = animation;
     node->key = key;
+    node->firstFrame = manager->frame + (manager->walkCount ? 1 : 0);
+    return node;
+}
+
+HBRef<ZDRAnimationNode> ZDRAnimationNodeCreateWithAnimationAndAddToAnimationManager(
+    ZDRAnimationManager* manager, ZDRAnimation* animation, ZDRModelTarget* target, HBString* key)
+{
+    auto node = createNode(manager, animation, key);
     addToStack(manager, node, target);
     return node;
 }
@@ -195,17 +208,14 @@ static HBRef<ZDRModelTarget> findTarget(ZDRAnimationChannel* channel, HBObject* 
 static HBRef<ZDRAnimationNode> createGroupNode(ZDRAnimationManager* manager,
     ZDRAnimationGroup* group, HBObject* object, HBString* key, bool sceneTimeBased)
 {
-    auto node = ZDRAnimationNodeCreate();
-    node->animation = group;
-    node->key = key;
+    auto node = createNode(manager, group, key);
     group->hasPlayed = true;
     for (HBObject* member : *group->channels) {
         auto channel = static_cast<ZDRAnimationChannel*>(member);
         if (!channel->animation)
             continue;
         ZDRAnimationSetIsSceneTimeBased(channel->animation, sceneTimeBased);
-        auto child = ZDRAnimationNodeCreate();
-        child->animation = channel->animation;
+        auto child = createNode(manager, channel->animation, nullptr);
         ZDRAnimationNodeAddChild(node, child);
         if (auto target = findTarget(channel, object))
             addToStack(manager, child, target);
@@ -333,15 +343,36 @@ void ZDRAnimationManagerRemoveAnimationsForObject(
 
 // Pausing
 
+static void wakeStacks(ZDRAnimationManager* manager, ZDRAnimationNode* node)
+{
+    if (node->stack)
+        ZDRAnimationStackSetConstant(node->stack, false, manager);
+    for (ZDRAnimationNode* child : node->children)
+        wakeStacks(manager, child);
+}
+
 void ZDRAnimationManagerPauseAnimationForKey(
     ZDRAnimationManager* manager, HBObject* object, HBString* key, bool paused)
 {
     ZDRAnimationNode* node = findNode(manager, object, key);
     if (!node)
         return;
-    if (!paused && node->stack)
-        ZDRAnimationStackSetConstant(node->stack, false, manager);
+    if (!paused)
+        wakeStacks(manager, node);
     ZDRAnimationManagerPauseAnimationNode(manager, node, paused);
+}
+
+// The system's time goes on while a view sleeps. So it counts what frames have shown, and the first
+// one after a pause shows the same again.
+static void pauseInSystemTime(const ZDRAnimationManager* manager, ZDRAnimationNode* node)
+{
+    if (node->flags & kZDRAnimationNodeResumes) { // no frame has come since the last pause
+        ZDRAnimationNodeSetFlag(node, kZDRAnimationNodeResumes, false);
+        return;
+    }
+    bool isSeen = node->flags & kZDRAnimationNodeSeen;
+    ZDRAnimationNodeSetPauseTime(
+        node, isSeen ? manager->frameTime : ZDRAnimationNodeGetTimeOfAddition(node));
 }
 
 void ZDRAnimationManagerPauseAnimationNode(
@@ -350,12 +381,15 @@ void ZDRAnimationManagerPauseAnimationNode(
     if (ZDRAnimationNodeGetPaused(node) == paused)
         return;
     ZDRAnimationNodeSetPaused(node, paused);
-    double clock =
-        ZDRAnimationGetIsSceneTimeBased(node->animation) ? manager->sceneTime : manager->systemTime;
-    if (paused)
-        ZDRAnimationNodeSetPauseTime(node, clock);
+    bool isSceneTimeBased = ZDRAnimationGetIsSceneTimeBased(node->animation);
+    if (paused && isSceneTimeBased)
+        ZDRAnimationNodeSetPauseTime(node, manager->sceneTime);
+    else if (paused)
+        pauseInSystemTime(manager, node);
+    else if (isSceneTimeBased)
+        ZDRAnimationNodeResume(node, manager->sceneTime);
     else
-        ZDRAnimationNodeSetStartTime(node, node->startTime + clock - node->pauseTime);
+        ZDRAnimationNodeSetFlag(node, kZDRAnimationNodeResumes, true);
 }
 
 bool ZDRAnimationManagerGetAnimationForKeyIsPaused(

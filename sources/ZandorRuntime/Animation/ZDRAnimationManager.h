@@ -44,8 +44,17 @@ struct ZDRAnimationManager : HBObject {
     std::vector<HBRef<ZDRAnimationNode>> pendingNodes;
     std::vector<ZDRDueAnimationEvent> dueEvents; // of the walk that is under way
 
-    double sceneTime = 0; // of the last frame
-    double systemTime = 0;
+    // Callbacks may change the stacks while a frame walks over them. So it walks over a list, which
+    // is made anew after a change. What has left meanwhile stays in memory until the walk is over.
+    std::vector<ZDRAnimationStack*> stackList;
+    bool stacksHaveChanged = false;
+    int32_t walkCount = 0; // callbacks may begin another one
+    std::vector<HBRef<HBObject>> removedObjects;
+
+    uint64_t frame = 0;             // the number of the last one
+    double frameTime = 0;           // its system time
+    double sceneTime = 0;           // and its scene time
+    double systemTime = 0;          // of the last frame or flush
     int32_t sceneTimeNodeCount = 0; // in stacks
     int32_t constantStackCount = 0;
     uint64_t revision = 0;  // of all animations, in the last frame

@@ -27,7 +27,9 @@ void ZDRAnimationManagerRemoveAnimationNode(ZDRAnimationManager* manager, ZDRAni
         ZDRAnimationStackEndRun(node->stack);
     ZDRAnimationManagerCompleteNode(manager, node);
     ZDRAnimationManagerQueueNode(manager, node, kZDRAnimationNodeRemovalPending);
-    node->flags |= kZDRAnimationNodeRemoved;
+    // What takes its place plays from the next frame on.
+    if (!manager->walkCount)
+        node->flags |= kZDRAnimationNodeRemoved;
     for (ZDRAnimationNode* child : node->children)
         ZDRAnimationManagerRemoveAnimationNode(manager, child);
 }
@@ -98,7 +100,8 @@ private:
 void EventCalls::commit()
 {
     const ZDRAnimation* animation = node->animation;
-    static constexpr uint32_t kStates = kZDRAnimationNodeReachedEnd | kZDRAnimationNodeRemoved;
+    static constexpr uint32_t kStates =
+        kZDRAnimationNodeReachedEnd | kZDRAnimationNodeRemovalPending;
     if (node->stack && ZDRAnimationGetCommitWhenDone(animation) && !animation->clientAnimation
         && (node->flags & kStates) == kZDRAnimationNodeReachedEnd) {
         ZDRModelValueStorageUpdateModelValueFromPresentationValue(
@@ -110,7 +113,7 @@ void EventCalls::commit()
 bool EventCalls::removesItself() const
 {
     return ZDRAnimationGetRemoveOnCompletion(node->animation) && !node->parent
-        && !(node->flags & kZDRAnimationNodeRemoved);
+        && !(node->flags & kZDRAnimationNodeRemovalPending);
 }
 
 // False when the node stays in its stack until the next call. Who has set a callback removes the

@@ -36,14 +36,35 @@ static void tellOfFrame(ZDRAnimationManager* manager, ZDRAnimationNode* node, bo
     }
 }
 
+// What holds the node at its place: itself, or a group around it. Null when it plays.
+static ZDRAnimationNode* findPausedNode(ZDRAnimationNode* node)
+{
+    static constexpr uint32_t kStates = kZDRAnimationNodePaused | kZDRAnimationNodeResumes;
+    while (node && !(node->flags & kStates))
+        node = node->parent;
+    return node;
+}
+
 // True while it changes with the system's time. The frame after the end counts: only that one shows
 // the value without the animation. Members of a group may play again until the group ends.
 static bool updateTime(ZDRAnimationManager* manager, ZDRAnimationNode* node)
 {
     ZDRAnimationNodeStart(node);
-    if (node->flags & (kZDRAnimationNodePaused | kZDRAnimationNodeRemoved))
+    if (node->flags & kZDRAnimationNodeRemoved)
+        return false;
+    if (node->firstFrame > manager->frame)
+        return true;
+    bool isSceneTimeBased = ZDRAnimationGetIsSceneTimeBased(node->animation);
+    if (isSceneTimeBased && ZDRAnimationNodeGetPaused(node))
         return false;
     double clock = clockOf(manager, node->animation);
+    ZDRAnimationNode* paused = isSceneTimeBased ? nullptr : findPausedNode(node);
+    if (paused && (ZDRAnimationNodeGetPaused(paused) || manager->immediate)) {
+        ZDRAnimationNodeMoveToTime(node, clock, nullptr);
+        return !ZDRAnimationNodeGetPaused(paused);
+    }
+    if (paused)
+        ZDRAnimationNodeResume(paused, clock);
     bool finished = ZDRAnimationNodeMoveToTime(node, clock, &manager->dueEvents);
     bool isOver = isGroupFinished(node);
     bool wasOver = node->flags & kZDRAnimationNodeOver;
@@ -51,7 +72,7 @@ static bool updateTime(ZDRAnimationManager* manager, ZDRAnimationNode* node)
         ZDRAnimationNodeSetFlag(node, kZDRAnimationNodeOver, isOver);
         tellOfFrame(manager, node, finished);
     }
-    return !(isOver && wasOver) && !ZDRAnimationGetIsSceneTimeBased(node->animation);
+    return !(isOver && wasOver) && !isSceneTimeBased;
 }
 
 // Values
@@ -147,16 +168,28 @@ static void show(ZDRAnimationManager* manager, ZDRAnimationStack* stack, const Z
     }
 }
 
+// Whether there is a place to write to. Callbacks may have taken it out of the scene.
+static bool hasTarget(const ZDRAnimationStack* stack)
+{
+    return stack->modelValue && !stack->modelValue->isAway;
+}
+
 static bool applyStack(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
 {
+    // Callbacks may change the value that they make, and with it ask what it is now.
+    if (!stack->modelValue || stack->isBeingApplied)
+        return false;
     ZDRAnimationStackEndRun(stack);
+    stack->isBeingApplied = true;
     size_t base = updateTimes(manager, stack);
     ZDRValueBytes value{};
-    stack->isShowing = !stack->modelValue->isAway && evaluate(manager, stack, base, &value);
+    bool hasValue = hasTarget(stack) && evaluate(manager, stack, base, &value);
+    stack->isBeingApplied = false;
+    stack->isShowing = hasValue && hasTarget(stack);
     // Another stack may have written a value that is linked with this one.
     if (stack->isShowing) {
         show(manager, stack, value);
-    } else {
+    } else if (hasTarget(stack)) {
         ZDRModelValueStorageUpdatePresentationValueInNeeded(
             manager->modelValueStorage, stack->modelValue);
     }
@@ -228,8 +261,23 @@ static bool applyRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
 
 // The whole
 
-static void callDueEvents(ZDRAnimationManager* manager)
+static void listStacks(ZDRAnimationManager* manager)
 {
+    if (!std::exchange(manager->stacksHaveChanged, false))
+        return;
+    manager->stackList.clear();
+    for (auto [key, stack] : manager->stacks)
+        manager->stackList.push_back(stack);
+}
+
+template <class Block> static void walk(ZDRAnimationManager* manager, Block&& block)
+{
+    HBRef<ZDRAnimationManager> kept = manager;
+    manager->walkCount++;
+    block();
+    if (--manager->walkCount)
+        return;
+    std::exchange(manager->removedObjects, {});
     if (!manager->dueEvents.empty())
         ZDRCallDueAnimationEvents(std::exchange(manager->dueEvents, {}));
 }
@@ -246,22 +294,18 @@ static void prefetch(const ZDRAnimationStack* stack)
         __builtin_prefetch(stack->run.keyBytes + offset);
 }
 
-bool ZDRAnimationManagerApply(ZDRAnimationManager* manager, double systemTime, double sceneTime)
+static bool applyStacks(ZDRAnimationManager* manager)
 {
-    static constexpr int kStacksAhead = 8;
-    manager->systemTime = systemTime;
-    manager->sceneTime = sceneTime;
+    static constexpr size_t kStacksAhead = 8;
     uint64_t revision = ZDRAnimationGetRevision();
     bool canRunOn = std::exchange(manager->revision, revision) == revision;
     bool changed = false;
-    auto ahead = manager->stacks.begin(), end = manager->stacks.end();
-    for (int i = 0; i < kStacksAhead && ahead != end; i++)
-        ++ahead;
-    for (auto [key, stack] : manager->stacks) {
-        if (ahead != end) {
-            prefetch((*ahead).value);
-            ++ahead;
-        }
+    listStacks(manager);
+    const std::vector<ZDRAnimationStack*>& stacks = manager->stackList;
+    for (size_t i = 0; i < stacks.size(); i++) {
+        if (i + kStacksAhead < stacks.size())
+            prefetch(stacks[i + kStacksAhead]);
+        ZDRAnimationStack* stack = stacks[i];
         if (canRunOn && applyRun(manager, stack)) {
             changed = true;
             continue;
@@ -269,9 +313,20 @@ bool ZDRAnimationManagerApply(ZDRAnimationManager* manager, double systemTime, d
         changed |= applyStack(manager, stack);
         beginRun(manager, stack);
     }
-    for (auto [node, nothing] : manager->groupNodes)
-        updateTime(manager, node); // groups are in no stack
-    callDueEvents(manager);
+    return changed;
+}
+
+bool ZDRAnimationManagerApply(ZDRAnimationManager* manager, double systemTime, double sceneTime)
+{
+    manager->frame++;
+    manager->frameTime = manager->systemTime = systemTime;
+    manager->sceneTime = sceneTime;
+    bool changed = false;
+    walk(manager, [&] {
+        changed = applyStacks(manager);
+        for (auto [node, nothing] : manager->groupNodes)
+            updateTime(manager, node); // groups are in no stack
+    });
     return changed;
 }
 
@@ -281,11 +336,13 @@ bool ZDRAnimationManagerApplyAnimationsForTarget(
     ZDRAnimationStack* stack = ZDRAnimationManagerGetStackWithTarget(manager, target);
     if (!stack)
         return false;
-    manager->immediate = true;
-    ZDRModelValueStorageSetTimestamp(manager->modelValueStorage, stack->modelValue, 0);
-    bool changed = applyStack(manager, stack);
-    manager->immediate = false;
-    callDueEvents(manager);
+    bool changed = false;
+    walk(manager, [&] {
+        bool wasImmediate = std::exchange(manager->immediate, true);
+        ZDRModelValueStorageSetTimestamp(manager->modelValueStorage, stack->modelValue, 0);
+        changed = applyStack(manager, stack);
+        manager->immediate = wasImmediate;
+    });
     return changed;
 }
 

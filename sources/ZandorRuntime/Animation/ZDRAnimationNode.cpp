@@ -175,6 +175,28 @@ void ZDRAnimationNodeStart(ZDRAnimationNode* node)
     }
 }
 
+double ZDRAnimationNodeGetTimeOfAddition(const ZDRAnimationNode* node)
+{
+    while (node->parent)
+        node = node->parent;
+    return node->startTime - node->animation->beginTime;
+}
+
+static void moveEvents(ZDRAnimationNode* node, double seconds)
+{
+    node->eventPosition.clock += seconds;
+    for (ZDRAnimationNode* child : node->children)
+        moveEvents(child, seconds);
+}
+
+void ZDRAnimationNodeResume(ZDRAnimationNode* node, double time)
+{
+    double pause = time - node->pauseTime;
+    ZDRAnimationNodeSetStartTime(node, node->startTime + pause);
+    ZDRAnimationNodeSetFlag(node, kZDRAnimationNodeResumes, false);
+    moveEvents(node, pause); // a flush may have called some that come after the pause time
+}
+
 // Time
 
 namespace {
@@ -273,7 +295,7 @@ static Place findPlace(const ZDRAnimationNode* node, double time, bool holdsEnds
     const ZDRAnimation* animation = node->animation;
     Cycles cycles(animation);
     Place place{.reverse = cycles.isBackwards};
-    if (node->flags & kZDRAnimationNodePaused)
+    if (node->flags & (kZDRAnimationNodePaused | kZDRAnimationNodeResumes))
         time = node->pauseTime;
     double start = node->startTime;
     if (ZDRAnimationNode* group = node->parent) {
@@ -401,6 +423,33 @@ static double evaluationTimeOf(const ZDRAnimation* animation, const Place& place
     return animation->duration > 0 ? place.contentTime / animation->duration : place.contentTime;
 }
 
+// Whether its end was still to come at an earlier time.
+static bool wasToPlay(const ZDRAnimationNode* node, double time)
+{
+    Place place = findPlace(node, time, true);
+    return !place.active || !place.finished;
+}
+
+// It begins with its first cycle, which plays forwards when the next one plays back.
+static bool beginsReversed(const ZDRAnimationNode* node)
+{
+    const ZDRAnimation* animation = node->animation;
+    bool isReversed = animation->speed < 0 && !ZDRAnimationGetAutoreverses(animation);
+    bool isGroupReversed = node->parent && node->parent->flags & kZDRAnimationNodeCachedReverse;
+    return isReversed != isGroupReversed;
+}
+
+// How it has come to its place. At the end of a way back it counts as about to play forwards again.
+static bool hasComeReversed(const ZDRAnimation* animation, const Place& place)
+{
+    if (!place.finished || place.progress < 1)
+        return place.reverse;
+    Cycles cycles(animation);
+    bool isAtTurn = cycles.autoreverses && !cycles.isEndless && animation->timeOffset == 0
+        && std::trunc(cycles.count) == cycles.count;
+    return place.reverse != isAtTurn;
+}
+
 static void passEvents(
     ZDRAnimationNode* node, double time, Place place, std::vector<ZDRDueAnimationEvent>* due)
 {
@@ -408,16 +457,23 @@ static void passEvents(
     ZDRAnimationNode::EventPosition& position = node->eventPosition;
     // A frame may come late, behind a change that has looked at the value meanwhile. The scene's
     // time, however, can begin again.
-    if (time < position.clock && !ZDRAnimationGetIsSceneTimeBased(animation))
+    bool isSceneTimeBased = ZDRAnimationGetIsSceneTimeBased(animation);
+    if (time < position.clock && !isSceneTimeBased)
         return;
-    position.clock = time;
+    double previousTime = std::exchange(position.clock, time);
+    if (previousTime == -kZDRForever) // a scene may be shown from any time on
+        previousTime = isSceneTimeBased ? time : ZDRAnimationNodeGetTimeOfAddition(node);
     bool wasPlaying = std::exchange(position.isPlaying, place.active);
-    if (!place.active && wasPlaying)
+    bool hasEvents = animation->events && (wasPlaying || wasToPlay(node, previousTime));
+    if (!place.active && (wasPlaying || hasEvents))
         place = findPlace(node, time, true); // the rest of the way, up to the end
     if (!place.active)
         return;
+    if (position.evaluationTime < 0)
+        position.reverse = beginsReversed(node);
+    place.reverse = hasComeReversed(animation, place);
     double evaluationTime = evaluationTimeOf(animation, place);
-    if (animation->events) {
+    if (hasEvents) {
         ZDRAnimationEventsTriggerEventsWithTimeChanges(animation->events, position.reverse,
             place.reverse, animation, position.evaluationTime, evaluationTime, due);
     }
@@ -433,6 +489,7 @@ bool ZDRAnimationNodeMoveToTime(
     ZDRAnimationNodeSetFlag(node, kZDRAnimationNodeActive, place.active);
     if (place.active)
         node->currentEvaluationTime = evaluationTimeOf(node->animation, place);
-    passEvents(node, time, place, due);
+    if (due)
+        passEvents(node, time, place, due);
     return place.finished;
 }

@@ -36,6 +36,7 @@ enum ZDRAnimationNodeFlag : uint32_t {
     kZDRAnimationNodePaused = 0x40000,
     kZDRAnimationNodeOver = 0x80000,            // a frame has found the root of its group finished
     kZDRAnimationNodeSceneTimeBased = 0x100000, // when it was put into its stack
+    kZDRAnimationNodeResumes = 0x200000,        // goes on from its pause time in the next frame
 };
 
 // One playing instance of an animation. That of a group has the nodes of its members below it.
@@ -65,6 +66,7 @@ struct ZDRAnimationNode : HBObject {
     double contentTime = 0;            // in the cycle, in seconds
     double progress = 0;               // of all cycles; 1 and more: finished
     uint64_t revision = 0;             // of all animations at that time
+    uint64_t firstFrame = 0;           // of its manager, in which it plays
     double currentEvaluationTime = -1; // in the cycle, from 0 to 1
     double weight = 0;
     double transactionStartTime;
@@ -118,6 +120,10 @@ ZDRAnimationNode* ZDRAnimationNodeGetChildAtIndex(const ZDRAnimationNode* node, 
 
 // Gives the node and those around it their start times, once.
 void ZDRAnimationNodeStart(ZDRAnimationNode* node);
+// When it was added, in system time.
+double ZDRAnimationNodeGetTimeOfAddition(const ZDRAnimationNode* node);
+// Starts it so much later that it shows now what it showed when it was paused.
+void ZDRAnimationNodeResume(ZDRAnimationNode* node, double time);
 
 // The place in the cycle, in seconds, at a time of the node's clock. The outputs may be null.
 double ZDRAnimationNodeGetContentTimeForTime(
@@ -125,8 +131,8 @@ double ZDRAnimationNodeGetContentTimeForTime(
 double ZDRAnimationNodeGetWeightAtTime(ZDRAnimationNode* node, double time); // with its fades
 void ZDRAnimationNodeSetRepeatStep(ZDRAnimationNode* node, uint32_t step);
 
-// Takes the node to a time of its clock and adds the events that it passes. True when it has
-// finished.
+// Takes the node to a time of its clock and adds the events that it passes, unless `due` is null.
+// True when it has finished.
 bool ZDRAnimationNodeMoveToTime(
     ZDRAnimationNode* node, double time, std::vector<ZDRDueAnimationEvent>* due);
 

@@ -38,12 +38,13 @@ struct alignas(64) ZDRAnimationStack : HBObject {
     HBObject* object = nullptr;
     void* address = nullptr;
     void (*setValue)(HBObject*, void* address, const void* bytes, int64_t length) = nullptr;
-    ZDRModelValueStorageItem* modelValue = nullptr; // the storage owns it
+    ZDRModelValueStorageItem* modelValue = nullptr; // the storage owns it; null once out of use
     uint32_t valueLength = 0;
 
-    bool sceneTimeBased = false;                // the clock of the run
-    bool constant = false;                      // nothing in it changes with time any more
-    bool isShowing = false;                     // the object holds a result, not its model value
+    bool sceneTimeBased = false; // the clock of the run
+    bool constant = false;       // nothing in it changes with time any more
+    bool isShowing = false;      // the object holds a result, not its model value
+    bool isBeingApplied = false;
     std::vector<HBRef<ZDRAnimationNode>> nodes; // bottom, the first one added, to top
     HBRef<ZDRModelTarget> target;
 };

@@ -391,10 +391,9 @@ void ZDREntityAddAnimationForKey(
     ZDREntityRemoveAnimationForKey(entity, key, true);
 
     ZDRAnimationSetOwner(animation, entity);
-    if (!keptChannel) {
+    if (!keptChannel)
         keptChannel = ZDRAnimationChannelCreate();
-        ZDRAnimationChannelSetAnimation(keptChannel, animation);
-    }
+    ZDRAnimationChannelSetAnimation(keptChannel, animation);
     ZDREntityGetSubAttributeDictionary(entity, kZDRAnimationsKey, true)->set(key, keptChannel);
     if (auto scene = ZDRGetScene(entity))
         startChannel(entity, scene, keptChannel, key);

@@ -115,7 +115,8 @@ ZDREffectSlot* ZDREntityGetCustomSlot(ZDREntity* entity, HBString* name, bool cr
 
 // Animations, as channels under keys.
 HBMutableDictionary* ZDREntityGetAnimations(const ZDREntity* entity);
-// Without a channel, one is made. An animation under the same key goes.
+// The channel says what the animation drives, and plays it from now on. Without one, one is made.
+// An animation under the same key goes.
 void ZDREntityAddAnimationForKey(
     ZDREntity* entity, ZDRAnimation* animation, ZDRAnimationChannel* channel, HBString* key);
 // `immediate` keeps the dictionary of animations even when it is empty now.

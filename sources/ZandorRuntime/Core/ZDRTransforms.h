@@ -24,7 +24,8 @@ enum ZDRTransformsFlag : uint16_t {
 
 // Where a node stands, as a matrix and as position, rotation and scale. A setter writes one form,
 // the getters bring the others up to date: reading needs the scene lock, too. Animations write the
-// members by address through ZDRSetValue; the offsets are the same in every instance.
+// members by address through ZDRSetValue; the offsets are the same in every instance. While
+// something animates a node, post changes: what is written directly may be lost.
 struct ZDRTransforms : HBObject {
     static constexpr HBClass& kClass = kZDRTransformsContextClass;
     static constexpr HBPool& kPool = kZDRTransformsPool;

@@ -7,6 +7,8 @@
 #include "ZandorRuntime/Math/MathMatchers.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
+#include <functional>
+
 static HBString* const kFirst = "first"_hb;
 static HBString* const kSecond = "second"_hb;
 
@@ -243,6 +245,44 @@ TEST_F(AnimationManager, FiresEachEventOnceInEachCycle)
     ZDREntitySetPeerWrapper(node, nullptr);
 }
 
+struct MissedCase {
+    const char* name;
+    bool sceneTimeBased, autoreverses;
+    double beginTime;
+    std::vector<double> frames;
+    size_t eventCount;
+};
+
+class MissedAnimations : public AnimatedScene, public testing::WithParamInterface<MissedCase> { };
+
+TEST_P(MissedAnimations, FireTheirEvents)
+{
+    const MissedCase& test = GetParam();
+    EventLog log;
+    auto animation = makeAnimation(0.0, 10.0);
+    ZDRAnimationSetDuration(animation, 0.25);
+    ZDRAnimationSetAutoreverses(animation, test.autoreverses);
+    ZDRAnimationSetIsSceneTimeBased(animation, test.sceneTimeBased);
+    ZDRAnimationSetBeginTime(animation, test.beginTime);
+    ZDRAnimationSetAnimationEvents(animation, log.createEvents({0.5}, nullptr).get());
+    add(animation, "translation.x", kFirst);
+    for (double time : test.frames) {
+        sceneTime = time;
+        frame(time);
+    }
+    EXPECT_EQ(log.fired.size(), test.eventCount);
+}
+
+INSTANTIATE_TEST_SUITE_P(ZDRAnimationManager, MissedAnimations,
+    testing::Values(MissedCase{"BeforeTheFirstFrame", false, false, 0, {0.3, 0.4}, 1},
+        MissedCase{"BetweenTwoFrames", false, false, 1, {0.3, 0.4, 1.5, 1.6}, 1},
+        MissedCase{"ThereAndBack", false, true, 0, {0.6, 0.7}, 2},
+        MissedCase{"OnTheWayBack", false, true, 0, {0.45, 0.6}, 2},
+        MissedCase{"AddedAfterItsEnd", false, false, -1, {0.1, 0.2}, 0},
+        MissedCase{"BetweenTwoFramesOfTheScene", true, false, 1, {0.3, 1.5, 1.6}, 1},
+        MissedCase{"BeforeTheSceneWasShown", true, false, 0, {7, 8}, 0}),
+    [](const auto& info) { return info.param.name; });
+
 TEST_F(AnimationManager, LetsAnEventChangeTheAnimations)
 {
     auto animation = makeAnimation(0.0, 10.0);
@@ -259,6 +299,119 @@ TEST_F(AnimationManager, LetsAnEventChangeTheAnimations)
     frame(0.5);
     EXPECT_EQ(x(), 0);
     EXPECT_EQ(ZDRNodeGetAlpha(node), 0.5f);
+}
+
+// Callbacks that change the animations while they are evaluated
+
+struct ChangingCallback : AnimatedScene {
+    std::function<void()> change;
+    HBRef<ZDRNode> child = ZDRNodeCreate();
+
+    ChangingCallback() { ZDRNodeAddChildNode(node, child); }
+
+    // Makes 3 after the change, once.
+    HBRef<ZDRAnimation> makeDelegated()
+    {
+        auto animation = ZDRDelegatedAnimationCreate();
+        ZDRDelegatedAnimationSetUserInfo(animation, this);
+        ZDRDelegatedAnimationSetCallback(
+            animation, [](ZDRDelegatedAnimation* animation, void* value, double) {
+                auto self = static_cast<ChangingCallback*>(animation->userInfo);
+                *static_cast<double*>(value) = 3;
+                if (auto change = std::exchange(self->change, nullptr))
+                    change();
+                return true;
+            });
+        ZDRAnimationSetRepeatCount(animation, kZDRForever);
+        return animation;
+    }
+    void addToChild(const HBRef<ZDRAnimation>& animation, HBString* key)
+    {
+        ZDREntityAddAnimationForKey(
+            child, animation, makeChannel(animation, "translation.x").get(), key);
+    }
+    double childX() const { return ZDRTransformsGetMatrix(ZDRNodeGetTransform(child)).m[12]; }
+};
+
+static HBRef<ZDRAnimation> makeLasting(double value)
+{
+    auto animation = makeAnimation(value, value);
+    ZDRAnimationSetRepeatCount(animation, kZDRForever);
+    ZDRAnimationSetIsSceneTimeBased(animation, true);
+    return animation;
+}
+
+TEST_F(ChangingCallback, AddsManyAnimations)
+{
+    std::vector<HBRef<ZDRNode>> others;
+    change = [&] {
+        for (int i = 0; i < 60; i++) {
+            ZDRNode* other = others.emplace_back(ZDRNodeCreate());
+            ZDRNodeAddChildNode(node, other);
+            auto animation = makeLasting(i);
+            ZDREntityAddAnimationForKey(
+                other, animation, makeChannel(animation, "translation.x").get(), kFirst);
+        }
+    };
+    auto x = [&](int i) { return ZDRTransformsGetMatrix(ZDRNodeGetTransform(others[i])).m[12]; };
+    add(makeDelegated(), "translation.x", kFirst);
+    addToChild(makeLasting(5), kFirst);
+    frame(0.1);
+    EXPECT_EQ(childX(), 5);
+    EXPECT_EQ(x(59), 0);
+    frame(0.2);
+    EXPECT_EQ(x(59), 59);
+}
+
+TEST_F(ChangingCallback, ReplacesAnimations)
+{
+    add(makeDelegated(), "translation.x", kFirst);
+    addToChild(makeLasting(5), kFirst);
+    change = [&] {
+        add(makeLasting(7), "translation.x", kFirst);
+        addToChild(makeLasting(8), kFirst);
+    };
+    frame(0.1);
+    EXPECT_EQ(std::pair(x(), childX()), std::pair(3.0, 5.0)); // what is new waits for a frame
+    for (double time : {0.2, 0.3}) {
+        frame(time);
+        EXPECT_EQ(std::pair(x(), childX()), std::pair(7.0, 8.0));
+    }
+    ZDRModelInfo place = find(node, "translation.x"_hb);
+    auto target = ZDRModelTargetCreateWithModelDescription(&place);
+    EXPECT_EQ(ZDRAnimationManagerGetCountOfAnimationsWithTarget(manager, target), 1);
+}
+
+TEST_F(ChangingCallback, TakesNodesOutOfTheScene)
+{
+    ZDREntitySetID(child, "child"_hb);
+    for (ZDRNode* owner : {child.get(), node.get()}) {
+        auto animation = makeDelegated();
+        ZDREntityAddAnimationForKey(
+            owner, animation, makeChannel(animation, "/child.translation.x").get(), kFirst);
+        frame(HBClockNow());
+        EXPECT_EQ(childX(), 3);
+        change = [&] { ZDRNodeRemoveFromParentNode(child); };
+        frame(HBClockNow());
+        EXPECT_EQ(childX(), 0);
+        ZDREntityRemoveAllAnimations(owner);
+        ZDRNodeAddChildNode(node, child);
+    }
+}
+
+TEST_F(ChangingCallback, PausesItselfAndAsksForItsValue)
+{
+    add(makeDelegated(), "translation.x", kFirst);
+    ZDRModelInfo place = find(node, "translation.x"_hb);
+    auto target = ZDRModelTargetCreateWithModelDescription(&place);
+    change = [&] {
+        EXPECT_FALSE(ZDRAnimationManagerApplyAnimationsForTarget(manager, target));
+        ZDRAnimationManagerPauseAnimationForKey(manager, node, kFirst, true);
+    };
+    frame(0.1);
+    frame(0.2);
+    EXPECT_EQ(x(), 3);
+    EXPECT_FALSE(ZDRAnimationManagerNeedsRedraw(manager));
 }
 
 // Ends
@@ -329,19 +482,69 @@ TEST_F(AnimationManager, DoesNotCommitWhatHasNotEnded)
     EXPECT_EQ(x(), 0);
 }
 
-TEST_F(AnimationManager, ContinuesAfterAPause)
+// While it is paused the view sleeps.
+TEST_F(AnimationManager, ContinuesAfterAPauseFromWhereItWasShown)
 {
-    add(makeAnimation(0.0, 10.0), "translation.x", kFirst);
-    frame(0.5);
+    static constexpr double kHour = 3600;
+    moveTo({-1, 0, 0});
+    ZDRModelInfo place = find(node, "translation.x"_hb);
+    auto target = ZDRModelTargetCreateWithModelDescription(&place);
+    auto pause = [&](bool paused) {
+        ZDRAnimationManagerPauseAnimationForKey(manager, node, kFirst, paused);
+    };
+    for (bool isInAGroup : {false, true}) {
+        for (double shown : {0.0, 0.5}) {
+            EventLog log;
+            auto animation = makeAnimation(0.0, 10.0);
+            ZDRAnimationSetAnimationEvents(
+                animation, log.createEvents({0, 0.4, 0.6}, nullptr).get());
+            auto group = ZDRAnimationGroupCreate();
+            ZDRAnimationGroupAppendAnimationChannel(
+                group, makeChannel(animation, "translation.x").get());
+            ZDRAnimationSetDuration(group, 1);
+            if (isInAGroup)
+                add(group, kFirst);
+            else
+                add(animation, "translation.x", kFirst);
+            if (shown)
+                frame(shown);
+            ZDRAnimationManagerSetSystemTime(manager, 0.7); // a change looks at the value
+            ZDRAnimationManagerApplyAnimationsForTarget(manager, target);
+            for (int i = 0; i < 2; i++)
+                pause(true);
+            frame(2.5);
+            EXPECT_EQ(x(), 10 * shown);
+            EXPECT_FALSE(ZDRAnimationManagerNeedsRedraw(manager));
+            pause(false);
+            EXPECT_TRUE(ZDRAnimationManagerNeedsRedraw(manager));
+            ZDRAnimationManagerApplyAnimationsForTarget(manager, target);
+            EXPECT_EQ(x(), 10 * shown);
+            pause(true);
+            pause(false);
+            frame(kHour);
+            EXPECT_EQ(x(), 10 * shown);
+            frame(kHour + 0.25);
+            EXPECT_EQ(x(), 10 * shown + 2.5);
+            frame(kHour + 2);
+            EXPECT_EQ(log.fired.size(), 3);
+            frame(kHour + 3);
+            EXPECT_EQ(x(), -1);
+        }
+    }
+}
+
+TEST_F(AnimationManager, KeepsItsDelayThroughAPause)
+{
+    auto animation = makeAnimation(5.0, 10.0);
+    ZDRAnimationSetBeginTime(animation, 1);
+    add(animation, "translation.x", kFirst);
     ZDRAnimationManagerPauseAnimationForKey(manager, node, kFirst, true);
-    ZDRAnimationManagerPauseAnimationForKey(manager, node, kFirst, true);
-    frame(2.5);
-    EXPECT_EQ(x(), 5);
-    EXPECT_FALSE(ZDRAnimationManagerNeedsRedraw(manager));
+    frame(10);
     ZDRAnimationManagerPauseAnimationForKey(manager, node, kFirst, false);
-    EXPECT_TRUE(ZDRAnimationManagerNeedsRedraw(manager));
-    frame(2.75);
-    EXPECT_EQ(x(), 7.5);
+    for (auto [time, expected] : {std::pair{20.0, 0.0}, {20.75, 0}, {21, 5}, {21.5, 7.5}}) {
+        frame(time);
+        EXPECT_EQ(x(), expected) << time;
+    }
 }
 
 TEST_F(AnimationManager, LeavesAnimationsInSceneTimeToTheSceneClock)
@@ -365,6 +568,19 @@ TEST_F(AnimationManager, LeavesAnimationsInSceneTimeToTheSceneClock)
     ZDREntityRemoveAllAnimations(node);
     frame(100);
     EXPECT_FALSE(ZDRAnimationManagerContainsSceneTimeBasedAnimation(manager));
+}
+
+// Into channels that hold something else, or nothing.
+TEST_F(AnimationManager, PlaysTheAnimationThatIsAdded)
+{
+    for (const HBRef<ZDRAnimation>& held :
+        {HBRef<ZDRAnimation>(), HBRef<ZDRAnimation>(makeAnimation(100.0, 100.0))}) {
+        auto channel = makeChannel(held, "translation.x");
+        ZDREntityAddAnimationForKey(node, makeAnimation(0.0, 10.0).get(), channel, kFirst);
+        start(kFirst);
+        frame(0.5);
+        EXPECT_EQ(x(), 5);
+    }
 }
 
 TEST_F(AnimationManager, MovesTheCopyOfAMovingNode)
@@ -574,11 +790,13 @@ TEST_F(KeyframedScene, PausesAndEnds)
     frame(2);
     EXPECT_EQ(x(), 2.5);
     ZDRAnimationManagerPauseAnimationForKey(manager, node, kFirst, false);
-    frame(2.25);
+    frame(3);
+    EXPECT_EQ(x(), 2.5);
+    frame(3.25);
     EXPECT_EQ(x(), 5);
-    frame(5);
+    frame(6);
     EXPECT_EQ(x(), 0);
-    frame(5.1);
+    frame(6.1);
     EXPECT_TRUE(ZDRAnimationManagerIsEmpty(manager));
 }
 
