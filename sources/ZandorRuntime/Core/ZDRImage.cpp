@@ -197,8 +197,10 @@ bool ZDRImageNeedsUnpremultiply(const ZDRImage* image)
 
 void ZDRImageSetNeedsUnpremultiply(ZDRImage* image, bool flag)
 {
-    image->flags = uint8_t(image->flags & ~kZDRImageNeedsUnpremultiply)
-        | (flag ? kZDRImageNeedsUnpremultiply : 0);
+    if (flag)
+        image->flags |= kZDRImageNeedsUnpremultiply;
+    else
+        image->flags &= uint8_t(~kZDRImageNeedsUnpremultiply);
 }
 
 // What is learned about an image
@@ -211,10 +213,8 @@ static void setSize(ZDRImage* image, double width, double height)
 
 static void setHasAlpha(ZDRImage* image, bool hasAlpha)
 {
-    if (image->flags & kZDRImageAlphaKnown)
-        return;
-    image->flags = uint8_t(image->flags & ~kZDRImageHasAlpha) | kZDRImageAlphaKnown
-        | (hasAlpha ? kZDRImageHasAlpha : 0);
+    if (!(image->flags & kZDRImageAlphaKnown))
+        image->flags |= uint8_t(kZDRImageAlphaKnown | (hasAlpha ? kZDRImageHasAlpha : 0));
 }
 
 // Upright and with square pixels.
@@ -388,9 +388,9 @@ static bool loadPVR(ZDRImage* image)
     auto info = file ? ZDRPVRTCInfoCreateWithData(file) : nullptr;
     if (!info)
         return false;
-    setSize(image, info->width, info->height);
-    setHasAlpha(image, info->hasAlpha);
     image->pvrtcInfo = std::move(info);
+    setHasAlpha(image, image->pvrtcInfo->hasAlpha);
+    setSize(image, image->pvrtcInfo->width, image->pvrtcInfo->height);
     return true;
 }
 
@@ -400,9 +400,9 @@ bool ZDRLoadDDS(ZDRImage* image)
     auto info = file ? ZDRDDSInfoCreateWithData(file) : nullptr;
     if (!info)
         return false;
-    setSize(image, info->width, info->height);
-    setHasAlpha(image, info->hasAlpha);
     image->ddsInfo = std::move(info);
+    setHasAlpha(image, image->ddsInfo->hasAlpha);
+    setSize(image, image->ddsInfo->width, image->ddsInfo->height);
     return true;
 }
 
@@ -414,7 +414,6 @@ static bool readTextureFile(ZDRImage* image)
 
 static bool readSizeOfBitmap(ZDRImage* image)
 {
-    BitmapLock lock(bitmapMutex);
     if (image->bitmap)
         setSize(image, double(image->bitmap->layout.width), double(image->bitmap->layout.height));
     return image->bitmap != nullptr;
@@ -432,10 +431,15 @@ static void readSizeOfSource(ZDRImage* image)
     }
 }
 
+// The flag comes last, so that whoever sees it may read the answers without the lock.
 ZDRVector2 ZDRImageGetSize(ZDRImage* image)
 {
-    if (!(image->flags & kZDRImageSizeKnown) && !readTextureFile(image) && !readSizeOfBitmap(image))
-        readSizeOfSource(image);
+    if (!(image->flags & kZDRImageSizeKnown)) {
+        BitmapLock lock(bitmapMutex);
+        if (!(image->flags & kZDRImageSizeKnown) && !readTextureFile(image)
+            && !readSizeOfBitmap(image))
+            readSizeOfSource(image);
+    }
     return image->size;
 }
 

@@ -45,7 +45,7 @@ struct ZDRImage : ZDREntity {
     HBRef<HBObject> source;
     ZDRImageSourceKind sourceKind = kZDRImageSourceNone;
     ZDRVector2 size; // corrected for orientation and resolution
-    uint8_t flags = kZDRImageNeedsUnpremultiply;
+    std::atomic<uint8_t> flags = kZDRImageNeedsUnpremultiply;
     ZDRImageType type = kZDRImageType2D;
     std::unique_ptr<ZDRPVRTCInfo> pvrtcInfo;
     std::unique_ptr<ZDRDDSInfo> ddsInfo;

@@ -5,11 +5,27 @@
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRCommonProfileProgramTree.h"
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManagerRegistry.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
+
+HBString* const kZDRTriggerOptionsForRealtimeViewer = "triggerOptionsForRealtimeViewer"_hb;
+
+static void uninstallGLContext(ZDREngineContext* context)
+{
+    if (context->resourceManager && context->rendererContext)
+        ZDRResourceManagerUninstallRendererContext(
+            context->resourceManager, context->rendererContext);
+}
+
+static void finalize(HBObject* context)
+{
+    uninstallGLContext(static_cast<ZDREngineContext*>(context));
+}
 
 constinit HBClass kZDREngineContextContextClass{
     .name = "ZDREngineContext",
     .create = HBCreateInstance<ZDREngineContext>,
+    .finalize = finalize,
 };
 
 uint32_t ZDREngineContextGetTypeID()
@@ -20,6 +36,41 @@ uint32_t ZDREngineContextGetTypeID()
 HBRef<ZDREngineContext> ZDREngineContextCreate()
 {
     return HBCreate<ZDREngineContext>();
+}
+
+HBRef<ZDREngineContext> ZDREngineContextCreateWithGLContext(HGLContext* glContext)
+{
+    auto context = ZDREngineContextCreate();
+    ZDREngineContextSetGLContext(context, glContext);
+    return context;
+}
+
+static bool isForRealtimeViewer(const ZDRScene* scene)
+{
+    return scene && HBIsTrue(ZDREntityGetAttribute(scene, kZDRTriggerOptionsForRealtimeViewer));
+}
+
+void ZDREngineContextSetGLContext(ZDREngineContext* context, HGLContext* glContext)
+{
+    if (ZDREngineContextGetGLContext(context) == glContext)
+        return;
+    uninstallGLContext(context);
+    context->rendererContext = nullptr;
+    context->resourceManager = nullptr;
+    if (!glContext)
+        return;
+    context->rendererContext = ZDRRendererContextCreateWithGLContext(glContext);
+    context->resourceManager =
+        ZDRResourceManagerRegistryGetResourceManagerForContext(glContext, true);
+    ZDRResourceManagerInstallRendererContext(context->resourceManager, context->rendererContext);
+    if (isForRealtimeViewer(context->scene))
+        ZDRRendererContextSetMaxTextureSize(context->rendererContext, 1024, 1024);
+}
+
+HGLContext* ZDREngineContextGetGLContext(const ZDREngineContext* context)
+{
+    return context->rendererContext ? ZDRRendererContextGetGLContext(context->rendererContext)
+                                    : nullptr;
 }
 
 ZDRScene* ZDREngineContextGetScene(const ZDREngineContext* context)

@@ -5,6 +5,7 @@
 #include "ZandorRuntime/Core/ZDRMeshElement.h"
 #include "ZandorRuntime/Core/ZDRMeshSource.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRComputeContext.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManagerInternal.h"

@@ -4,6 +4,7 @@
 #include "ZandorRuntime/Engine/ResourceManager/ZDRMeshPacker.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTexturePacker.h"
 
+struct ZDRComputeContext;
 struct ZDREngineContext;
 struct ZDRFXGLSLProgramObject;
 struct ZDRFXProgram;
@@ -54,6 +55,7 @@ struct ZDRResourceManager : HBObject {
     uint64_t textureCacheSize = 0;   // bytes; 0: no limit
     uint64_t usedTextureCacheSize = 0;
     uint64_t flushCount = 0;
+    HBRef<ZDRComputeContext> compute; // null until a renderer context wants it
 
     // Guards the two lists. Taken before the other one.
     HBRecursiveMutex commandMutex{"resource commands", HBLockPlace::ResourceCommands};

@@ -170,6 +170,7 @@ TEST(ResourceManager, StandsWhatThreadsDoToIt)
             scene.images.push_back(makeImage(uint8_t(i), 0, 0));
         }
     }
+    std::vector<HBRef<ZDRImage>> shared = scenes[0].images;
     auto program = makePlainProgram("vec4(1.)");
     std::atomic<bool> isOver = false;
     std::atomic<int> frames = 0;
@@ -211,7 +212,7 @@ TEST(ResourceManager, StandsWhatThreadsDoToIt)
                 scene.images[at] = image;
                 break;
             case 1:
-                scenes[0].images[at] = scene.images[at];
+                scene.images[at] = shared[at];
                 break;
             case 2:
                 scene.meshes[at] = makeCover();
@@ -232,6 +233,7 @@ TEST(ResourceManager, StandsWhatThreadsDoToIt)
         scene.meshes.clear();
         scene.images.clear();
     }
+    shared.clear();
     program = nullptr;
     HGLContextLock lock(first.glContext);
     ZDRResourceManagerFlush(first.manager, first.context);

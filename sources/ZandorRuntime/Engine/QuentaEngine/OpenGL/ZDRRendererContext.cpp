@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRComputeContext.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManagerRegistry.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 #include "ZandorRuntime/Foundation/ZDRStack.h"
@@ -75,6 +76,7 @@ void ZDRRendererContextSetGLContext(ZDRRendererContext* context, HGLContext* glC
         ZDRRendererContextForgetVertexArrays(context);
         ZDRResourceManagerRegistryReleaseContext(context, context->glContext);
     }
+    context->compute = nullptr;
     context->glContext = glContext;
     context->renderer = 0;
     if (!glContext)

@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Math/ZDRColor4.h"
 
 struct ZDRBufferObject;
+struct ZDRComputeContext;
 struct ZDREffectSlot;
 struct ZDREngineContext;
 struct ZDRFXGLSLProgram;
@@ -98,8 +99,7 @@ struct ZDRRendererContext : HBObject {
         uint32_t primitiveCount = 0;
     } elementDraw; // of the bound element
 
-    void* computeContext = nullptr; // made on demand for the share group
-    void* computeQueue = nullptr;
+    HBRef<ZDRComputeContext> compute; // made on demand for the share group
 
     ZDRRendererContextStats stats = {};
 };

@@ -2,6 +2,7 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRMeshSourceInternal.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRComputeContext.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContextInternal.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
@@ -140,6 +141,7 @@ void ZDRRendererContextDeleteBufferObject(ZDRRendererContext*, ZDRBufferObject* 
 {
     if (ZDRVRAMResourceLockCount(buffer) || buffer->isAttachment)
         return;
+    ZDRComputeReleaseMemory(std::exchange(buffer->computeMemory, nullptr));
     if (buffer->memoryBlock) { // the heap has the name
         buffer->name = 0;
         return;

@@ -1,8 +1,11 @@
 #include "Host/Base/HBDigest.h"
 #include "Host/Base/HBNumber.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRComputeContext.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRGLSL.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContextInternal.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
+#include "ZandorRuntime/FX/ZDRFXCLKernel.h"
+#include "ZandorRuntime/FX/ZDRFXCLKernelObject.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
@@ -96,6 +99,8 @@ HBRef<ZDRVRAMResource> ZDRRendererContextCreateProgramObjectForProgram(
 {
     if (auto glsl = HBCast<ZDRFXGLSLProgram>(program))
         return createGLSLObject(context, manager, glsl);
+    if (auto kernel = HBCast<ZDRFXCLKernel>(program))
+        return ZDRRendererContextCreateKernelObject(context, kernel);
     ZDRLogErr("ZDRRendererContextCreateProgramObjectForProgram unsupported program");
     return nullptr;
 }
@@ -116,6 +121,11 @@ void ZDRRendererContextDeleteProgramObject(ZDRRendererContext*, ZDRVRAMResource*
     if (ZDRVRAMResourceLockCount(programObject) || programObject->isAttachment
         || !programObject->name)
         return;
+    if (auto kernel = HBCast<ZDRFXCLKernelObject>(programObject)) {
+        ZDRComputeReleaseKernel(ZDRFXCLKernelObjectGetKernelID(kernel));
+        kernel->name = 0;
+        return;
+    }
     ZDRGLOriginCountAlive(programObject->origin, &ZDRRendererContextStats::prgCount, -1);
     ZDRVRAMResourceDeleteInGL(programObject, deleteName);
 }

@@ -2,6 +2,7 @@
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRComputeContext.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContextInternal.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
@@ -253,6 +254,7 @@ void ZDRRendererContextDeleteTexture(ZDRRendererContext*, ZDRTexture* texture)
     if (ZDRVRAMResourceLockCount(texture) || texture->isAttachment)
         return;
     texture->clientStorage = nullptr;
+    ZDRComputeReleaseMemory(std::exchange(texture->computeMemory, nullptr));
     if (!texture->name)
         return;
     ZDRGLOriginCountAlive(
