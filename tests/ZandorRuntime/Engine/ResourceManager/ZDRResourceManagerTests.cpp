@@ -51,6 +51,39 @@ TEST_P(ResourceManagers, KeepProgramsOfEqualTextsApartWhenTheirTablesDiffer)
     EXPECT_EQ(gpu.context->stats.prgCount, 1u);
 }
 
+TEST_P(ResourceManagers, DrawBrokenProgramsWithTheDefaultOne)
+{
+    GPU gpu(GetParam());
+    HGLContextLock lock(gpu.glContext);
+    static int reports;
+    reports = 0;
+    for (bool hasDelegate : {false, true}) {
+        auto program = makePlainProgram("nonsense");
+        if (hasDelegate) {
+            ZDRFXProgramDelegateCallbacks callbacks;
+            callbacks.handleError = [](ZDRFXProgram*, HBError*, HBObject*) { reports++; };
+            ZDRFXProgramSetDelegate(program, ZDRFXProgramDelegateCreate(nullptr, callbacks).get());
+        }
+        LogLines log;
+        GLPicture picture(8, 8);
+        for (int frame = 0; frame < 10; frame++) {
+            auto object = gpu.use(program);
+            ZDRRendererContextSetMatrix4x4UniformAtLocation(gpu.context,
+                ZDRFXGLSLProgramObjectGetUniformLocation(object, 6), &kZDRMatrix4x4Identity, 1);
+            gpu.draw(makeCover());
+            EXPECT_EQ(readPixel(4, 4), (Pixel{255, 0, 255, 255}));
+        }
+        auto lines = log.take();
+        auto count = [&](std::string_view text) {
+            return std::count_if(lines.begin(), lines.end(),
+                [text](const auto& line) { return line.find(text) != std::string::npos; });
+        };
+        EXPECT_EQ(count("fallback on default program"), 1);
+        EXPECT_EQ(count("nonsense"), hasDelegate ? 0 : 1);
+        EXPECT_EQ(reports, hasDelegate ? 1 : 0);
+    }
+}
+
 // Threads and lifetimes
 
 TEST_P(ResourceManagers, ServeTwoThreadsWithOneProgramAndOneTexture)
