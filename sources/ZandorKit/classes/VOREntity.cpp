@@ -58,8 +58,9 @@ void VOREntity::copyTo(VORAnimatable* copy) const
 {
     auto entity = static_cast<VOREntity*>(copy);
     entity->setIdentifier(identifier());
-    if (auto values = state<VOREntityReserved>().valuesForUndefinedKeys) {
-        for (auto [key, value] : *HBDictionaryCreateCopy(values))
+    if (const HBDictionary* own = state<VOREntityReserved>().valuesForUndefinedKeys) {
+        auto values = HBDictionaryCreateCopy(own);
+        for (auto [key, value] : *values)
             entity->setValue(value, static_cast<HBString*>(key));
     }
     VORAnimatable::copyTo(copy);
