@@ -21,11 +21,17 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXRenderGraph.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
+#include "ZandorRuntime/Engine/ZDRDebugInfos.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
+#include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
@@ -139,10 +145,20 @@ HBRef<ZDRFXDeformerManager> ZDRFXDeformerManagerCreate()
 constinit HBClass kZDREnginePipelineContextClass{.name = "ZDREnginePipeline"};
 constinit HBClass kZDREngineNotificationQueueContextClass{.name = "ZDREngineNotificationQueue"};
 
-bool ZDREngineContextGetLightingEnabled(const ZDREngineContext*)
+constinit HBClass kZDRFXContextContextClass{.name = "ZDRFXContext"};
+constinit HBClass kZDRDebugInfosContextClass{.name = "ZDRDebugInfos"};
+
+HBRef<ZDRFXContext> ZDRFXContextCreate()
 {
-    return true;
+    return HBCreate<ZDRFXContext>();
 }
+void ZDRFXContextCleanup(ZDRFXContext*, ZDREngineContext*) { }
+
+HBRef<ZDRDebugInfos> ZDRDebugInfosCreate(ZDREngineContext*)
+{
+    return HBCreate<ZDRDebugInfos>();
+}
+void ZDRDebugInfosDestroyResources(ZDRDebugInfos*) { }
 
 HBRef<ZDREnginePipeline> ZDREnginePipelineCreate()
 {
@@ -155,6 +171,11 @@ ZDREngineNotificationQueue* ZDREnginePipelineGetNotificationQueue(const ZDREngin
 }
 void ZDREnginePipelineRemoveNodeFromRendering(ZDREnginePipeline*, ZDRNode*) { }
 void ZDREnginePipelineReset(ZDREnginePipeline*) { }
+HBArray* ZDREnginePipelineGetActiveLights(ZDREnginePipeline*, ZDREngineContext*)
+{
+    return nullptr;
+}
+void ZDRQuentaEngineRenderNodeTree(ZDREngineContext*, ZDRFXRenderPass*, ZDRNode*) { }
 void ZDREngineNotificationQueueEnqueueEvent(
     ZDREngineNotificationQueue*, int32_t, HBObject*, HBString*)
 {

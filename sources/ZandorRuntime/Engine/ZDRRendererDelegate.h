@@ -13,6 +13,8 @@ extern HBClass kZDRRendererDelegateContextClass;
 using ZDRRendererDelegateCallback = void (*)(
     ZDREngineContext* context, ZDRNode* node, HBObject* owner, ZDRFXRenderPass* pass);
 
+inline constexpr uint8_t kZDRRendererDelegateDrawsOpaqueContent = 2; // a transparency mode
+
 // Draws in place of a node's geometry, as long as its owner lives.
 struct ZDRRendererDelegate : HBObject {
     static constexpr HBClass& kClass = kZDRRendererDelegateContextClass;

@@ -33,8 +33,10 @@ constinit HBClass kZDRCommonProfileProgramTreeContextClass{
 
 HBRef<Tree> ZDRCommonProfileProgramTreeCreate(ZDRRendererContextProfile profile)
 {
+    static constinit std::atomic<uint64_t> lastNumber = 0;
     auto tree = HBCreate<Tree>();
     tree->profile = profile;
+    tree->number = ++lastNumber;
     ZDRNotificationCenterAddObserver(ZDRNotificationCenterGetSharedInstance(), tree, profileWillDie,
         kZDRNotificationProfileWillDie, nullptr);
     return tree;

@@ -44,6 +44,7 @@ struct ZDRCommonProfileProgramTree : HBObject {
     HBTable<HashCode, ZDRCommonProfileProgramCache> programs;
     HBTable<Resource, std::vector<HashCode>> resources;
     ZDRRendererContextProfile profile = kZDRProfileLegacy; // whose GLSL it makes
+    uint64_t number = 0; // never given out twice, for those who note what it has answered
 };
 
 HBRef<ZDRCommonProfileProgramTree> ZDRCommonProfileProgramTreeCreate(
