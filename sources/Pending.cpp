@@ -26,12 +26,12 @@
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
 #include "ZandorRuntime/Engine/ZDRDebugInfos.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
-#include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
-#include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
+#include "ZandorRuntime/Engine/ZDRProfiler.h"
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
@@ -93,6 +93,8 @@ ZDRMesh* ZDRMorpherGetMorphedMesh(const ZDRMorpher*)
     return nullptr;
 }
 
+void ZDRMorpherUpdateIfNeeded(ZDRMorpher*, ZDRNode*) { }
+
 void ZDRSkinSetInfluencingMorpher(ZDRSkin*, ZDRMorpher*) { }
 void ZDRSkinGetVertexWeightsPointers(
     const ZDRSkin*, const int64_t** starts, const int16_t** joints, const float** weights)
@@ -130,6 +132,12 @@ bool ZDRSkinnerUpdateCurrentMesh(ZDRSkinner*, ZDRNode*)
     return false;
 }
 void ZDRSkinnerMakeCurrentMesh(ZDRSkinner*, ZDRNode*) { }
+const ZDRVector4* ZDRSkinnerGetJointMatricesForElement(
+    ZDRSkinner*, ZDRMeshElement*, int64_t* rowCount)
+{
+    *rowCount = 0;
+    return nullptr;
+}
 void ZDRSkinnerGetBoundingBox(ZDRSkinner*, ZDRNode*, ZDRAABB* box)
 {
     ZDRAABBInvalidate(box);
@@ -141,9 +149,6 @@ HBRef<ZDRFXDeformerManager> ZDRFXDeformerManagerCreate()
 }
 
 // The engine
-
-constinit HBClass kZDREnginePipelineContextClass{.name = "ZDREnginePipeline"};
-constinit HBClass kZDREngineNotificationQueueContextClass{.name = "ZDREngineNotificationQueue"};
 
 constinit HBClass kZDRFXContextContextClass{.name = "ZDRFXContext"};
 constinit HBClass kZDRDebugInfosContextClass{.name = "ZDRDebugInfos"};
@@ -160,25 +165,61 @@ HBRef<ZDRDebugInfos> ZDRDebugInfosCreate(ZDREngineContext*)
 }
 void ZDRDebugInfosDestroyResources(ZDRDebugInfos*) { }
 
-HBRef<ZDREnginePipeline> ZDREnginePipelineCreate()
+void ZDRDebugInfosDrawBox(ZDRDebugInfos*, const ZDRAABB&, const ZDRMatrix4x4*, const ZDRColor4&) { }
+void ZDRDebugInfosDrawSphere(
+    ZDRDebugInfos*, const ZDRSphere&, const ZDRMatrix4x4*, const ZDRColor4&)
+{
+}
+void ZDRDebugInfosDrawAxes(ZDRDebugInfos*, const ZDRMatrix4x4&) { }
+void ZDRDebugInfosCommit(ZDRDebugInfos*) { }
+
+void ZDRProfilerCreate(void*, size_t) { }
+void ZDRProfilerEnable(bool) { }
+void ZDRProfilerCleanup() { }
+
+constinit HBClass kZDRFXRenderPassContextClass{.name = "ZDRFXRenderPass"};
+
+HBString* const kZDRFXRenderPassPointOfView = "pointOfView"_hb;
+HBString* const kZDRFXRenderPassIgnoreInfiniteFloor = "ignoreInfiniteFloor"_hb;
+HBString* const kZDRFXRenderPassNoJittering = "noJittering"_hb;
+HBString* const kZDRFXRenderPassMaterialKey = "material"_hb;
+
+HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreate()
+{
+    return HBCreate<ZDRFXRenderPass>();
+}
+HBObject* ZDRFXRenderPassGetInput(const ZDRFXRenderPass* pass, const HBString* key)
+{
+    return pass->inputs ? pass->inputs->get(key) : nullptr;
+}
+bool ZDRFXRenderPassGetEnable(const ZDRFXRenderPass* pass)
+{
+    return !pass->isDisabled;
+}
+bool ZDRFXRenderPassIsOverridingPrograms(const ZDRFXRenderPass*)
+{
+    return false;
+}
+ZDRRendererElementProgramHashCode* ZDRFXRenderPassGetOverridingProgramHashCode(
+    ZDRFXRenderPass*, ZDRRendererElement*, ZDREngineContext*)
 {
     return nullptr;
 }
-void ZDREnginePipelineStartObserving(ZDREnginePipeline*) { }
-ZDREngineNotificationQueue* ZDREnginePipelineGetNotificationQueue(const ZDREnginePipeline*)
+ZDRFXRenderPass* ZDRFXContextGetMainPass(const ZDRFXContext* context)
 {
-    return nullptr;
+    return context->mainPass;
 }
-void ZDREnginePipelineRemoveNodeFromRendering(ZDREnginePipeline*, ZDRNode*) { }
-void ZDREnginePipelineReset(ZDREnginePipeline*) { }
-HBArray* ZDREnginePipelineGetActiveLights(ZDREnginePipeline*, ZDREngineContext*)
+ZDRNode* ZDRFXContextGetMirrorNode(const ZDRFXContext* context)
 {
-    return nullptr;
+    return context->mirrorNode;
 }
-void ZDRQuentaEngineRenderNodeTree(ZDREngineContext*, ZDRFXRenderPass*, ZDRNode*) { }
-void ZDREngineNotificationQueueEnqueueEvent(
-    ZDREngineNotificationQueue*, int32_t, HBObject*, HBString*)
+bool ZDRFXContextGetEnableTemporalSMAA(const ZDRFXContext*)
 {
+    return false;
+}
+uint32_t ZDRFXContextGetSMAAJitteringSeed(const ZDRFXContext*)
+{
+    return 0;
 }
 
 // Documents

@@ -4,6 +4,7 @@
 
 struct ZDRGeometry;
 struct ZDRMesh;
+struct ZDRNode;
 
 extern HBClass kZDRMorpherContextClass;
 
@@ -16,3 +17,4 @@ HBRef<ZDRMorpher> ZDRMorpherCreate();
 void ZDRMorpherInputGeometryDidChange(ZDRMorpher* morpher, ZDRGeometry* geometry);
 ZDRGeometry* ZDRMorpherGetMorphedGeometry(const ZDRMorpher* morpher);
 ZDRMesh* ZDRMorpherGetMorphedMesh(const ZDRMorpher* morpher);
+void ZDRMorpherUpdateIfNeeded(ZDRMorpher* morpher, ZDRNode* node); // after its weights have changed

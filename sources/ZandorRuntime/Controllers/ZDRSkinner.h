@@ -5,8 +5,10 @@
 
 struct ZDRGeometry;
 struct ZDRMesh;
+struct ZDRMeshElement;
 struct ZDRNode;
 struct ZDRSkin;
+struct ZDRVector4;
 
 extern HBClass kZDRSkinnerContextClass;
 
@@ -23,5 +25,8 @@ bool ZDRSkinnerUsesSoftwareRendering(const ZDRSkinner* skinner);
 void ZDRSkinnerSetForcesSoftwareRendering(ZDRSkinner* skinner, bool flag);
 bool ZDRSkinnerUpdateCurrentMesh(ZDRSkinner* skinner, ZDRNode* node);
 void ZDRSkinnerMakeCurrentMesh(ZDRSkinner* skinner, ZDRNode* node);
+// The rows of the joints' matrices that bend this element on the GPU, three for each joint.
+const ZDRVector4* ZDRSkinnerGetJointMatricesForElement(
+    ZDRSkinner* skinner, ZDRMeshElement* element, int64_t* rowCount);
 // Around the joints, in the node's space.
 void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box);

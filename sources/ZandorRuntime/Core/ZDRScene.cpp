@@ -117,6 +117,7 @@ static void initialize(HBObject* object)
     scene->constraintManager = ZDRConstraintManagerCreate(scene);
     scene->modelValueStorage = ZDRModelValueStorageCreate();
     scene->enginePipeline = ZDREnginePipelineCreate();
+    scene->enginePipeline->sceneID = scene->sceneID;
     ZDREnginePipelineStartObserving(scene->enginePipeline);
     ZDRAnimationManagerSetModelValueStorage(scene->animationManager, scene->modelValueStorage);
 

@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBArray.h"
 #include "Host/Base/HBTable.h"
+#include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
 #include "ZandorRuntime/Engine/ZDRRendererElementStore.h"
 #include "ZandorRuntime/Math/ZDRPlane.h"
 
@@ -36,7 +37,14 @@ struct ZDREnginePipeline : HBObject {
     HBRef<ZDREngineNotificationQueue> notificationQueue;
     HBRef<ZDRRendererElementStore> elementStore;
     NodeSet nodeSets[kZDREngineNodeSetCount];
-    HBTable<const ZDRMaterial*, ZDRRendererElement*> elementsByMaterial; // the first; not retained
+
+    // What is drawn with a material. The codes tell, once it has changed, whether a further change
+    // needs other programs: those of the material alone, without and with a light.
+    struct MaterialUse {
+        ZDRRendererElement* firstElement = nullptr;
+        HBRef<ZDRRendererElementProgramHashCode> hashCodes[2];
+    };
+    HBTable<const ZDRMaterial*, MaterialUse> materials; // not retained; elements keep them
 
     // Trees are drawn inside of others, for pictures that materials show and by delegates.
     struct Level {

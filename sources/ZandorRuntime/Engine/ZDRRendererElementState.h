@@ -42,7 +42,6 @@ struct ZDRRendererElementState : HBObject {
     ZDRFXRenderPass* pass = nullptr;
     ZDREffectProfile* passProfile = nullptr; // that of the pass's own material, if any
     bool passHasConstantAlpha = true;
-    bool setsLights = true; // whether elements with lighting can come
 
     // Null: nothing that is known.
     const ZDRRendererElement* lastElement = nullptr;
@@ -56,15 +55,12 @@ struct ZDRRendererElementState : HBObject {
     ZDRMatrix4x4 lightMatrices[kZDRMaximumLightCount];
     HBRef<ZDRTexture> goboTextures[kZDRMaximumLightCount];
 
-    // Of the element that is being drawn.
-    ZDREffectProfile* profile = nullptr;
-    int32_t modifierTextureCount = 0;
-    bool hasRunModifierProxies = false;
+    // From the world to the eye, and to the screen.
+    ZDRMatrix4x4 view, projection, viewProjection;
 
     // What was sent last, -1 for unknown.
     int32_t writesDepth = -1, readsDepth = -1, blends = -1, doubleSided = -1, cullMode = -1;
     int32_t forcedCullMode = -1; // in place of those of materials, until the next reset
-    int32_t isLit = -1;
 };
 
 uint32_t ZDRRendererElementStateGetTypeID();

@@ -2,6 +2,7 @@
 
 #include "ZandorRuntime/Engine/ZDRRendererElement.h"
 #include "ZandorRuntime/Foundation/ZDRIndexStore.h"
+#include "ZandorRuntime/Math/ZDRPlane.h"
 
 extern HBClass kZDRRendererElementStoreContextClass;
 
@@ -46,6 +47,7 @@ struct ZDRRendererElementStore : HBObject {
     // While elements are drawn, spans that are given back only lose their node.
     uint32_t keepCount = 0;
     std::vector<ZDRRendererElementSpan> keptSpans;
+    bool clearsLater = false;
 
     std::vector<SortItem> sortItems;
 };
@@ -110,6 +112,7 @@ void ZDRRendererElementStoreLightsDidChange(
 void ZDRRendererElementStoreReleaseProgramHashCodeForRendererElement(
     ZDRRendererElementStore* store, ZDRRendererElement* element);
 
-// Equal keys keep their order. Without a point of view nothing is sorted.
+// Equal keys keep their order. The plane lies in the eye and looks backwards; without one nothing
+// is sorted.
 void ZDRRendererElementStoreSortRendererElements(ZDRRendererElementStore* store,
-    ZDREngineContext* context, ZDRRendererElementReference* elements, size_t count);
+    const ZDRPlane* eyePlane, ZDRRendererElementReference* elements, size_t count);

@@ -8,6 +8,8 @@
 
 struct ZDRBufferObject;
 struct ZDRComputeContext;
+struct ZDREffectCommonProfile;
+struct ZDREffectProfile;
 struct ZDREffectSlot;
 struct ZDREngineContext;
 struct ZDRFXGLSLProgram;
@@ -15,12 +17,14 @@ struct ZDRFXGLSLProgramObject;
 struct ZDRFXProgram;
 struct ZDRFramebuffer;
 struct ZDRImage;
+struct ZDRLight;
 struct ZDRMesh;
 struct ZDRMeshElement;
 struct ZDRMeshSource;
 struct ZDRResourceManager;
 struct ZDRTexture;
 struct ZDRTextureSampler;
+struct ZDRTextureUnitTable;
 struct ZDRVRAMResource;
 struct ZDRValue;
 struct ZDRVector2;
@@ -342,6 +346,24 @@ void ZDRRendererContextUploadMeshSourceToBufferObject(
 void ZDRRendererContextUploadMeshElementToBufferObject(
     ZDRRendererContext* context, ZDRMeshElement* element, ZDRBufferObject* buffer);
 void ZDRRendererContextDeleteBufferObject(ZDRRendererContext* context, ZDRBufferObject* buffer);
+
+// What the bound program needs of a surface and of the lights. The table keeps the textures that
+// are bound until the profile is unbound; the opacity is that of the node.
+void ZDRRendererContextBindProfile(ZDRRendererContext* context, ZDRResourceManager* manager,
+    ZDREffectProfile* profile, ZDRTextureUnitTable* table, bool doubleSided, bool constantAlpha,
+    float opacity);
+void ZDRRendererContextUnbindProfile(
+    ZDRRendererContext* context, const ZDREffectProfile* profile, ZDRTextureUnitTable* table);
+// The second one leaves the textures bound, for the next profile to take their place.
+void ZDRRendererContextBindCommonProfile(ZDRRendererContext* context, ZDRResourceManager* manager,
+    ZDREffectCommonProfile* profile, ZDRTextureUnitTable* table, bool constantAlpha, float opacity);
+void ZDRRendererContextUnbindCommonProfile(
+    ZDRRendererContext* context, const ZDREffectCommonProfile* profile, ZDRTextureUnitTable* table);
+// The matrix leads from the light's space to that of the eye; spots need its inverse, too. An index
+// from 8 on does nothing.
+void ZDRRendererContextSetLight(ZDRRendererContext* context, ZDRLight* light,
+    const ZDRMatrix4x4& lightMatrix, const ZDRMatrix4x4* inverseLightMatrix, int32_t index,
+    ZDRResourceManager* manager);
 
 // Framebuffers. Makes what the record describes. False, after an error log, when GL can't draw into
 // it; it is to be deleted all the same.

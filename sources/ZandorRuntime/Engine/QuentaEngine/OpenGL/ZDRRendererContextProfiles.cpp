@@ -1,0 +1,330 @@
+// Feeds the bound program: what a surface has, and the lights.
+
+#include "ZandorRuntime/Core/ZDRLight.h"
+#include "ZandorRuntime/Core/ZDRProjectionInfos.h"
+#include "ZandorRuntime/Core/ZDRTransforms.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
+#include "ZandorRuntime/Engine/ZDRRendererElementState.h"
+
+#include <algorithm>
+#include <cmath>
+#include <epoxy/gl.h>
+
+using Table = ZDRTextureUnitTable;
+
+// The fixed numbers of the uniforms that a property has; -1 for none.
+struct PropertyUniforms {
+    int16_t color, intensity, texture, matrix;
+};
+static constexpr PropertyUniforms kPropertyUniforms[] = {
+    {111, 112, 113, 114}, // emission
+    {103, 104, 105, 106}, // ambient
+    {99, 100, 101, 102},  // diffuse
+    {107, 108, 109, 110}, // specular
+    {130, 131, 132, 133}, // reflective
+    {120, 121, 122, 123}, // transparent
+    {115, 116, 117, 118}, // filter
+    {-1, 125, 124, 126},  // normal
+};
+static_assert(std::size(kPropertyUniforms) == kZDREffectSlotCount);
+
+static constexpr int64_t kNodeOpacity = 8, kShininess = 98, kTransparency = 119, kFresnel = 134;
+static constexpr int64_t kFirstLight = 17, kUniformsPerLight = 10;
+
+// Above what a material and its modifiers take, below what samplers of other kinds start with.
+static constexpr int32_t kFirstGoboUnit = 17;
+
+namespace {
+
+// Sets uniforms of the bound program by their fixed numbers. One that it doesn't use costs nothing.
+struct Uniforms {
+    ZDRRendererContext* context;
+    ZDRFXGLSLProgramObject* program = ZDRRendererContextBindedProgramObject(context);
+
+    int32_t at(int64_t index) const
+    {
+        return index < 0 ? -1 : ZDRFXGLSLProgramObjectGetUniformLocation(program, index);
+    }
+    void setFloats(int64_t index, std::initializer_list<float> values) const
+    {
+        ZDRRendererContextSetFloatUniformAtLocation(
+            context, at(index), values.begin(), int64_t(values.size()));
+    }
+    void setVector(int64_t index, const ZDRVector3& value) const
+    {
+        ZDRRendererContextSetVector3UniformAtLocation(context, at(index), &value, 1);
+    }
+    void setColor(int64_t index, const ZDRColor4& color) const
+    {
+        ZDRVector4 value{color.r, color.g, color.b, color.a};
+        ZDRRendererContextSetVector4UniformAtLocation(context, at(index), &value, 1);
+    }
+    void setMatrix(int64_t index, const ZDRMatrix4x4& matrix) const
+    {
+        ZDRRendererContextSetMatrix4x4UniformAtLocation(context, at(index), &matrix, 1);
+    }
+    void setUnit(int64_t index, int32_t unit) const
+    {
+        if (at(index) == -1 || ZDRFXGLSLProgramObjectGetUniformValueAtIndex(program, index) == unit)
+            return;
+        ZDRRendererContextSetIntUniformAtLocation(context, at(index), unit);
+        ZDRFXGLSLProgramObjectSetUniformValueAtIndex(program, index, unit);
+    }
+};
+
+} // namespace
+
+static ZDRTextureSampler* samplerOf(const ZDREffectSlot* slot)
+{
+    return slot->textureSampler ? slot->textureSampler.get() : ZDRTextureSamplerGetDefault();
+}
+
+static HBRef<ZDRTexture> textureOf(
+    ZDRRendererContext* context, ZDRResourceManager* manager, const ZDREffectSlot* slot)
+{
+    if (slot->texture || !slot->image)
+        return slot->texture;
+    return ZDRResourceManagerMakeImageResident(manager, slot->image, samplerOf(slot), context);
+}
+
+// Surfaces
+
+static ZDRColor4 colorWithIntensity(const ZDREffectSlot* slot)
+{
+    ZDRColor4 c = slot->color;
+    float i = slot->intensity;
+    switch (slot->property) {
+    case kZDREffectPropertyFilter:
+        return {c.r * i + 1 - i, c.g * i + 1 - i, c.b * i + 1 - i, c.a};
+    case kZDREffectPropertyTransparent:
+        return {c.r * i, c.g * i, c.b * i, c.a * i};
+    default:
+        return {c.r * i, c.g * i, c.b * i, c.a};
+    }
+}
+
+// True when the property has a texture.
+static bool setUpProperty(const Uniforms& uniforms, ZDRResourceManager* manager,
+    const ZDREffectCommonProfile* profile, Table* table, int32_t property)
+{
+    const ZDREffectSlot* slot = profile->slots[property];
+    if (!slot)
+        return false;
+    const PropertyUniforms& indexes = kPropertyUniforms[property];
+    HBRef<ZDRTexture> texture = textureOf(uniforms.context, manager, slot);
+    if (texture) {
+        int32_t unit = table->usedCount++;
+        table->entries[unit] = {property, texture, unit, samplerOf(slot)};
+        ZDRRendererContextBindTexture(uniforms.context, texture, samplerOf(slot), nullptr, unit);
+        uniforms.setUnit(indexes.texture, unit);
+        uniforms.setFloats(indexes.intensity, {slot->intensity});
+    }
+    if (uniforms.at(indexes.matrix) != -1) {
+        uniforms.setMatrix(indexes.matrix,
+            slot->imageTransform ? ZDRTransformsGetMatrix(slot->imageTransform)
+                                 : kZDRMatrix4x4Identity);
+    }
+    if (!texture)
+        uniforms.setColor(indexes.color, colorWithIntensity(slot));
+    return texture != nullptr;
+}
+
+static void setUpNumbers(const Uniforms& uniforms, const ZDREffectCommonProfile* profile)
+{
+    uniforms.setFloats(kShininess, {128 * std::min(profile->shininess, 1.0f)});
+    float n = profile->indexOfRefraction;
+    float r = (1 - n) / (1 + n) * ((1 - n) / (1 + n)); // reflected when seen from the front
+    uniforms.setVector(kFresnel, {r, 1 - r, profile->fresnelExponent});
+}
+
+// Whether the diffuse content lets the background through.
+static bool diffuseHasAlpha(const ZDREffectCommonProfile* profile)
+{
+    const ZDREffectSlot* diffuse = profile->slots[kZDREffectPropertyDiffuse];
+    if (!diffuse)
+        return false;
+    if (ZDREffectSlotHasContent(diffuse))
+        return !ZDREffectCommonProfileContentIsOpaqueForEffectProperty(
+            profile, kZDREffectPropertyDiffuse);
+    return profile->transparencyMode == kZDRTransparencyModeAOne && diffuse->color.a < 1;
+}
+
+// Where the opacity is the same all over the surface, the blend colour has it. Else the program
+// writes colours that are multiplied already.
+static void setUpBlending(ZDRRendererContext* context, const ZDREffectCommonProfile* profile,
+    bool blendsInShader, float opacity)
+{
+    if (blendsInShader) {
+        ZDRRendererContextSetBlendFunc(context, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+        return;
+    }
+    const ZDREffectSlot* slot = profile->slots[kZDREffectPropertyTransparent];
+    bool isRGBZero = profile->transparencyMode == kZDRTransparencyModeRGBZero && context->blends;
+    ZDRColor4 c = slot ? slot->color : ZDRColor4{0, 0, 0, isRGBZero ? 0.0f : 1.0f};
+    float t = profile->transparency;
+    if (!isRGBZero) {
+        glBlendColor(0, 0, 0, t * opacity * c.a);
+        ZDRRendererContextSetBlendFunc(context, GL_CONSTANT_ALPHA, GL_ONE_MINUS_CONSTANT_ALPHA);
+        return;
+    }
+    float luminance = 0.212671f * c.r + 0.71516f * c.g + 0.072169f * c.b;
+    glBlendColor((1 - t * c.r) * opacity, (1 - t * c.g) * opacity, (1 - t * c.b) * opacity,
+        (1 - t * luminance) * opacity);
+    ZDRRendererContextSetBlendFunc(context, GL_CONSTANT_COLOR, GL_ONE_MINUS_CONSTANT_COLOR);
+}
+
+void ZDRRendererContextBindCommonProfile(ZDRRendererContext* context, ZDRResourceManager* manager,
+    ZDREffectCommonProfile* profile, Table* table, bool constantAlpha, float opacity)
+{
+    Uniforms uniforms{context};
+    if (!uniforms.program)
+        return;
+    table->usedCount = 0;
+    for (int32_t property :
+        {kZDREffectPropertyNormal, kZDREffectPropertyDiffuse, kZDREffectPropertyEmission,
+            kZDREffectPropertyFilter, kZDREffectPropertyAmbient, kZDREffectPropertySpecular})
+        setUpProperty(uniforms, manager, profile, table, property);
+    setUpNumbers(uniforms, profile);
+    if (context->hasEnvironmentMapping)
+        setUpProperty(uniforms, manager, profile, table, kZDREffectPropertyReflective);
+    table->transparency = profile->transparencyMode;
+    bool hasTransparentTexture =
+        setUpProperty(uniforms, manager, profile, table, kZDREffectPropertyTransparent);
+
+    if (opacity >= 1 && constantAlpha && ZDREffectCommonProfileIsOpaque(profile)) {
+        table->transparency = Table::kIsOpaque;
+        return;
+    }
+    float t = profile->transparency;
+    uniforms.setFloats(
+        kTransparency, {profile->transparencyMode == kZDRTransparencyModeAOne ? t * opacity : t});
+    uniforms.setFloats(kNodeOpacity, {opacity});
+    setUpBlending(context, profile,
+        hasTransparentTexture || diffuseHasAlpha(profile) || !constantAlpha, opacity);
+}
+
+void ZDRRendererContextBindProfile(ZDRRendererContext* context, ZDRResourceManager* manager,
+    ZDREffectProfile* profile, Table* table, bool, bool constantAlpha, float opacity)
+{
+    if (profile->kind == kZDREffectProfileGLSL)
+        ZDRRendererContextSetBlendFunc(context, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    else if (auto common = HBCast<ZDREffectCommonProfile>(profile))
+        ZDRRendererContextBindCommonProfile(
+            context, manager, common, table, constantAlpha, opacity);
+}
+
+void ZDRRendererContextUnbindCommonProfile(
+    ZDRRendererContext*, const ZDREffectCommonProfile*, Table* table)
+{
+    for (int32_t i = 0; i < table->usedCount; i++) {
+        table->entries[i].texture = nullptr;
+        table->entries[i].sampler = nullptr;
+    }
+    table->usedCount = 0;
+    if (table->transparency != Table::kIsOpaque)
+        glBlendColor(0, 0, 0, 0);
+}
+
+void ZDRRendererContextUnbindProfile(
+    ZDRRendererContext* context, const ZDREffectProfile* profile, Table* table)
+{
+    auto common = HBCast<ZDREffectCommonProfile>(profile);
+    if (!common)
+        return;
+    ZDRRendererContextUnbindCommonProfile(context, common, table);
+    ZDRRendererContextUnbindTextureUnits(context);
+}
+
+// Lights
+
+static double largestScale(const ZDRMatrix4x4& matrix)
+{
+    ZDRVector3 scale;
+    ZDRMatrix4x4GetScale(matrix, &scale);
+    return std::max({scale.x, scale.y, scale.z});
+}
+
+// Distances are those of the eye's space. The shader multiplies and adds; then the result falls
+// from 1 at the start to 0 at the end.
+static void setAttenuation(const Uniforms& uniforms, int64_t index, const ZDRLight* light)
+{
+    auto scale = float(
+        largestScale(ZDRRendererContextGetMatrix4x4(uniforms.context, kZDRTransformStackView)));
+    float start = std::max(0.0f, light->attenuation[kZDRLightAttenuationStart] * scale);
+    float end = std::max(0.0f, light->attenuation[kZDRLightAttenuationEnd] * scale);
+    float exponent = light->attenuation[kZDRLightAttenuationFalloffExponent];
+    bool falls = exponent > 0 && start < end;
+    double spot[3] = {};
+    if (light->type == kZDRLightTypeSpot)
+        ZDRLightComputeSpotAttenuations(light, spot);
+    uniforms.setFloats(index,
+        {falls ? -1 / (end - start) : std::max(start, end), falls ? 1 + start / (end - start) : 0,
+            falls ? exponent : 0, float(spot[0]), float(spot[1]), float(spot[2])});
+}
+
+// From the eye's space to the picture, whose first row is at the top.
+static ZDRMatrix4x4 goboMatrix(
+    const ZDRLight* light, const ZDRMatrix4x4& inverseLightMatrix, const ZDREffectSlot* gobo)
+{
+    ZDRProjectionInfos projection;
+    ZDRLightGetProjectionInfo(light, &projection);
+    ZDRMatrix4x4 matrix, product, toPicture = kZDRMatrix4x4Identity;
+    ZDRMatrix4x4Mult(
+        inverseLightMatrix, ZDRProjectionInfosGetMatrix(&projection, nullptr), &matrix);
+    if (gobo->imageTransform) {
+        ZDRMatrix4x4Mult(matrix, ZDRTransformsGetMatrix(gobo->imageTransform), &product);
+        matrix = product;
+    }
+    toPicture.m[0] = toPicture.m[12] = toPicture.m[13] = 0.5;
+    toPicture.m[5] = -0.5;
+    ZDRMatrix4x4Mult(matrix, toPicture, &product);
+    return product;
+}
+
+static void setGobo(const Uniforms& uniforms, int64_t first, const ZDRLight* light,
+    const ZDRMatrix4x4& inverseLightMatrix, int32_t index, ZDRResourceManager* manager)
+{
+    const ZDREffectSlot* gobo = light->gobo;
+    if (!gobo || uniforms.at(first + 6) == -1)
+        return;
+    int32_t unit = kFirstGoboUnit + index;
+    HBRef<ZDRTexture> texture = textureOf(uniforms.context, manager, gobo);
+    if (texture && unit < uniforms.context->maxTextureUnits) {
+        ZDRRendererContextBindTexture(uniforms.context, texture, samplerOf(gobo), nullptr, unit);
+        uniforms.setUnit(first + 6, unit);
+    }
+    uniforms.setMatrix(first + 7, goboMatrix(light, inverseLightMatrix, gobo));
+}
+
+void ZDRRendererContextSetLight(ZDRRendererContext* context, ZDRLight* light,
+    const ZDRMatrix4x4& lightMatrix, const ZDRMatrix4x4* inverseLightMatrix, int32_t index,
+    ZDRResourceManager* manager)
+{
+    Uniforms uniforms{context};
+    if (index >= kZDRMaximumLightCount || !uniforms.program)
+        return;
+    int64_t first = kFirstLight + kUniformsPerLight * index;
+    ZDRRendererContextSetIntUniformAtLocation(context, uniforms.at(first), light->type);
+    uniforms.setColor(first + 2, light->color);
+    if (light->type != kZDRLightTypeAmbient) {
+        ZDRVector3 place;
+        ZDRMatrix4x4GetTranslation(lightMatrix, &place);
+        if (light->type == kZDRLightTypeDirectional)
+            ZDRVector3Normalize(&place); // a direction stands there
+        uniforms.setVector(first + 3, place);
+    }
+    setAttenuation(uniforms, first + 1, light);
+    if (light->type == kZDRLightTypeRim) {
+        uniforms.setFloats(first + 5, {ZDRLightGetFresnelExponent(light)});
+        uniforms.setVector(first + 8, ZDRLightGetFresnelBias(light));
+        uniforms.setVector(first + 9, ZDRLightGetFresnelDirection(light));
+    }
+    if (light->type == kZDRLightTypeSpot && inverseLightMatrix) {
+        const double* m = inverseLightMatrix->m;
+        ZDRVector3 backwards{m[2], m[6], m[10]};
+        ZDRVector3Normalize(&backwards);
+        uniforms.setVector(first + 4, backwards);
+        setGobo(uniforms, first, light, *inverseLightMatrix, index, manager);
+    }
+}

@@ -1,0 +1,140 @@
+// Draws a tree: culls, sorts, and hands the renderer elements to the state one by one.
+
+#include "Host/Base/HBClock.h"
+#include "ZandorRuntime/Core/ZDRPointOfView.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/ZDRDebugInfos.h"
+#include "ZandorRuntime/Engine/ZDREngineContext.h"
+#include "ZandorRuntime/Engine/ZDREnginePipeline.h"
+#include "ZandorRuntime/Engine/ZDRRendererElementState.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
+
+#include <algorithm>
+#include <span>
+
+using SubTree = ZDREngineSubTree;
+using Level = ZDREnginePipeline::Level;
+
+static ZDREngineCulling makeCulling(const SubTree& tree, ZDRNode* root)
+{
+    ZDRRendererContext* renderer = tree.engineContext->rendererContext;
+    const ZDRMatrix4x4& view = ZDRRendererContextGetMatrix4x4(renderer, kZDRTransformStackView);
+    ZDREngineCulling culling;
+    std::copy(renderer->frustumPlanes, renderer->frustumPlanes + 6, culling.frustumPlanes);
+    ZDRMatrix4x4Mult(view, ZDRRendererContextGetMatrix4x4(renderer, kZDRTransformStackProjection),
+        &culling.viewProjection);
+    culling.inverseView = kZDRMatrix4x4Identity;
+    ZDRMatrix4x4Invert(view, &culling.inverseView);
+    ZDRVector4 viewport = ZDRRendererContextGetViewport(renderer);
+    culling.viewportWidth = viewport.z;
+    culling.viewportHeight = viewport.w;
+    if (tree.pointOfView) {
+        ZDRVector3 place, front;
+        ZDRNodeGetWorldPosition(tree.pointOfView, &place);
+        ZDRVector3RotateAndScale({0, 0, -1}, ZDRNodeGetWorldMatrix(tree.pointOfView), &front);
+        ZDRPlaneMakeWithVectors(&culling.pointOfViewPlane, place, front);
+    }
+    culling.root = root;
+    culling.mirrorNode = tree.mirrorNode;
+    culling.leavesOutFloors = tree.ignoresInfiniteFloors;
+    return culling;
+}
+
+// In the eye, looking backwards, also in a mirror.
+static ZDRPlane makeEyePlane(const ZDRRendererContext* renderer)
+{
+    const double* view = ZDRRendererContextGetMatrix4x4(renderer, kZDRTransformStackView).m;
+    return {view[2], view[6], view[10], view[14]};
+}
+
+// Lines around and in the nodes
+
+static void drawBoundingBox(ZDRDebugInfos* infos, ZDRNode* node)
+{
+    ZDRAABB box;
+    if (ZDRNodeGetBoundingBox(node, false, &box)) {
+        float green = ZDRNodeIsAlwaysRendered(node) ? 0 : 1;
+        ZDRDebugInfosDrawBox(infos, box, &ZDRNodeGetWorldMatrix(node), {1, green, 0.9f, 1});
+    }
+}
+
+static void drawBoundingSphere(ZDRDebugInfos* infos, ZDRNode* node)
+{
+    ZDRSphere sphere;
+    if (ZDRGetBoundingSphere(node, false, &sphere))
+        ZDRDebugInfosDrawSphere(infos, sphere, &ZDRNodeGetWorldMatrix(node), {1, 0.9f, 1, 1});
+}
+
+static void drawLines(const SubTree& tree, ZDRNode* root)
+{
+    ZDRDebugInfos* infos = tree.engineContext->debugInfos;
+    if (tree.mirrorNode || !infos
+        || !(tree.showsBoundingBoxes || tree.showsBoundingSpheres || tree.showsAxes))
+        return;
+    ZDRNodeApplyHierarchy(root, [&](ZDRNode* node) {
+        if (ZDRNodeIsHiddenOrTransparent(node))
+            return kZDRNodeWalkSkipChildren;
+        if (tree.showsBoundingBoxes)
+            drawBoundingBox(infos, node);
+        if (tree.showsBoundingSpheres)
+            drawBoundingSphere(infos, node);
+        if (tree.showsAxes)
+            ZDRDebugInfosDrawAxes(infos, ZDRNodeGetWorldMatrix(node));
+        return kZDRNodeWalkOn;
+    });
+}
+
+// A tree
+
+// The elements that are to be drawn, in their order.
+static std::span<const ZDRRendererElementReference> findElements(
+    const SubTree& tree, ZDRNode* root, Level& level)
+{
+    ZDRRendererElementStore* store = tree.pipeline->elementStore;
+    ZDRRendererContextStats& stats = tree.engineContext->rendererContext->stats;
+    if (level.visibleElements.size() < store->elementCount)
+        level.visibleElements.resize(store->elementCount);
+    double start = HBClockNow();
+    ZDREngineCulling culling = makeCulling(tree, root);
+    culling.elements = level.visibleElements.data();
+    ZDREnginePipelineCull(culling);
+    double culled = HBClockNow();
+    stats.cullTime += culled - start;
+
+    drawLines(tree, root);
+    ZDRPlane eyePlane = makeEyePlane(tree.engineContext->rendererContext);
+    ZDRRendererElementStoreSortRendererElements(
+        store, tree.pointOfView ? &eyePlane : nullptr, culling.elements, culling.elementCount);
+    stats.sortTime += HBClockNow() - culled;
+
+    int64_t count = culling.elementCount;
+    if (uint32_t most = tree.engineContext->maxDrawingCommand)
+        count = std::clamp<int64_t>(int64_t(most) - 1 - stats.drawStep, 0, count);
+    return {culling.elements, size_t(count)};
+}
+
+void ZDREnginePipelineRenderSubTree(const SubTree& tree, ZDRNode* root)
+{
+    HBRef<ZDREnginePipeline> pipeline = tree.pipeline;
+    if (pipeline->depth == kZDRMaximumRenderingDepth) {
+        ZDRLogErr("We just reached the max depth of rendering recursion. Something's wrong...");
+        return;
+    }
+    Level& level = pipeline->levels[pipeline->depth++];
+    if (!level.elementState)
+        level.elementState = ZDRRendererElementStateCreate();
+    ZDRRendererElementStoreKeepSpans(pipeline->elementStore);
+    ZDRRendererElementStateBeginProcessing(level.elementState, tree.pass, tree.engineContext);
+    for (ZDRRendererElementReference reference : findElements(tree, root, level)) {
+        auto element = ZDRRendererElementStoreGetElement(pipeline->elementStore, reference);
+        if (element->node)
+            ZDRRendererElementStateProcessRendererElement(level.elementState, element, &tree);
+        tree.engineContext->rendererContext->stats.drawStep++;
+    }
+    ZDRRendererElementStateEndProcessing(level.elementState, tree.pass, tree.engineContext);
+    if (tree.engineContext->debugInfos)
+        ZDRDebugInfosCommit(tree.engineContext->debugInfos);
+    ZDRRendererElementStoreReleaseKeptSpans(pipeline->elementStore);
+    pipeline->depth--;
+}

@@ -1,0 +1,232 @@
+#include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
+
+#include "Host/Base/HBClock.h"
+#include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
+#include "ZandorRuntime/Core/ZDRCamera.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRPointOfView.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
+#include "ZandorRuntime/Engine/ZDREngineContext.h"
+#include "ZandorRuntime/Engine/ZDREnginePipeline.h"
+#include "ZandorRuntime/Engine/ZDRProfiler.h"
+
+#include <cmath>
+
+// Creation
+
+HBRef<ZDREngineAdaptor> ZDRQuentaEngineCreateWithOptions(HBDictionary* options)
+{
+    alignas(16) static char profilerBlocks[8192];
+    ZDRProfilerCreate(profilerBlocks, sizeof profilerBlocks);
+    ZDRProfilerEnable(true);
+    return ZDREngineAdaptorCreateWithOptions(
+        {ZDRQuentaEngineSetupEngineWithScene, ZDRQuentaEngineRenderScene, ZDRQuentaEngineCleanup},
+        options);
+}
+
+HBRef<ZDREngineAdaptor> ZDRQuentaEngineCreate()
+{
+    return ZDRQuentaEngineCreateWithOptions(nullptr);
+}
+
+HBRef<ZDREngineAdaptor> ZDRCreateBuiltInQuentaEngine()
+{
+    return ZDRQuentaEngineCreate();
+}
+
+bool ZDRQuentaEngineSetupEngineWithScene(ZDREngineAdaptor* adaptor, ZDRScene* scene, HBDictionary*)
+{
+    ZDREngineContextSetupWithScene(adaptor->context, scene);
+    return true;
+}
+
+void ZDRQuentaEngineCleanup(ZDREngineAdaptor* adaptor)
+{
+    ZDREngineContextCleanup(adaptor->context);
+    ZDRProfilerCleanup();
+}
+
+// A frame
+
+static void takeOverChanges(ZDREngineContext* context, ZDREnginePipeline* pipeline)
+{
+    double start = HBClockNow();
+    ZDREnginePipelineApplyNotificationQueue(pipeline);
+    context->rendererContext->stats.syncTime += HBClockNow() - start;
+    if (context->cameraChangeCount != pipeline->cameraChangeCount) {
+        context->cameraChangeCount = pipeline->cameraChangeCount;
+        context->defaultPointOfView = nullptr;
+    }
+    context->lightsAreDirty = true; // attributes of the scene may ask for the default light
+    ZDREngineContextGetLights(context);
+    ZDREngineContextSynchronizeDefaultLight(context, ZDREngineContextGetPointOfView(context));
+}
+
+static bool hasOwnProgram(const ZDRGeometry* geometry)
+{
+    for (int64_t i = 0; i < ZDRGeometryGetMaterialsAndBindInfoCount(geometry); i++) {
+        if (ZDRMaterialGetProfile(
+                ZDRGeometryGetMaterialAtIndex(geometry, i), kZDREffectProfileGLSL, false))
+            return true;
+    }
+    return false;
+}
+
+static void deformMeshes(ZDREnginePipeline* pipeline)
+{
+    for (auto [node, nothing] : pipeline->nodeSets[kZDREngineNodesWithMorpher]) {
+        if (ZDRMorpher* morpher = ZDRNodeGetMorpher(node))
+            ZDRMorpherUpdateIfNeeded(morpher, node);
+    }
+    for (auto [node, nothing] : pipeline->nodeSets[kZDREngineNodesWithSkinner]) {
+        ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
+        if (!skinner)
+            continue;
+        // An application's program can't bend its mesh.
+        if (!ZDRSkinnerUsesSoftwareRendering(skinner) && node->geometry
+            && hasOwnProgram(node->geometry))
+            ZDRSkinnerSetForcesSoftwareRendering(skinner, true);
+        ZDRSkinnerUpdateCurrentMesh(skinner, node);
+    }
+}
+
+bool ZDRQuentaEngineRenderScene(ZDREngineAdaptor* adaptor, void*, double time)
+{
+    HBRef<ZDREngineContext> context = adaptor->context;
+    context->nextFrameTime = INFINITY;
+    HBRef<ZDRScene> scene = context->scene;
+    if (!scene || !context->rendererContext)
+        return false;
+    ZDRRendererContext* renderer = context->rendererContext;
+    HBRef<ZDREnginePipeline> pipeline = ZDRSceneGetEnginePipeline(scene);
+    ZDRRendererContextPushAllStates(renderer);
+    ZDRRendererContextResetAllStates(renderer);
+    takeOverChanges(context, pipeline);
+    ZDRRendererContextSetDefaultOptions(renderer);
+    ZDRResourceManagerFlush(context->resourceManager, renderer);
+    deformMeshes(pipeline);
+    ZDRFXProcessPasses(context, time);
+    ZDRRendererContextPopAllStates(renderer);
+    return true;
+}
+
+// A tree
+
+static ZDRFXRenderPass* defaultPass()
+{
+    static ZDRFXRenderPass* const pass = ZDRFXRenderPassCreate().leak();
+    return pass;
+}
+
+void ZDRQuentaEngineRenderGeometry()
+{
+    defaultPass();
+}
+
+void ZDREngineRenderGeometry()
+{
+    defaultPass();
+}
+
+static constexpr ZDRRendererContextTransformStack kStacks[] = {
+    kZDRTransformStackModel, kZDRTransformStackProjection, kZDRTransformStackView};
+
+static bool multiplyProjection(ZDREngineContext* context, const ZDREngineSubTree& tree)
+{
+    ZDRRendererContext* renderer = context->rendererContext;
+    ZDRVector4 viewport = ZDRRendererContextGetViewport(renderer);
+    ZDRMatrix4x4 matrix;
+    if (!tree.pointOfView || !context->scene
+        || !ZDRNodeGetProjectionMatrix(tree.pointOfView, &viewport, context->fitsZRange,
+            context->scene, tree.mirrorNode, &matrix, &context->zNear, &context->zFar))
+        return false;
+    ZDRRendererContextMultMatrix4x4(renderer, kZDRTransformStackProjection, matrix);
+    if (ZDRCamera* camera = ZDRNodeGetCamera(tree.pointOfView))
+        ZDRCameraSetCurrentFrameProjectionMatrix(camera, matrix);
+    return true;
+}
+
+static void setProjection(ZDREngineContext* context, ZDREngineSubTree& tree)
+{
+    if (!context->scene || multiplyProjection(context, tree))
+        return;
+    tree.pointOfView = ZDRGetFirstNodeWithCameraAttribute(ZDRSceneGetRootNode(context->scene));
+    multiplyProjection(context, tree);
+}
+
+static void setView(const ZDREngineContext* context, const ZDREngineSubTree& tree)
+{
+    if (tree.pointOfView) {
+        ZDRMatrix4x4 world = ZDRNodeGetWorldMatrix(tree.pointOfView), view = kZDRMatrix4x4Identity;
+        if (tree.mirrorNode && context->scene) {
+            ZDRMatrix4x4 mirror, mirrored;
+            ZDRComputeMirrorMatrix(context->scene, tree.mirrorNode, &mirror);
+            ZDRMatrix4x4Mult(world, mirror, &mirrored);
+            world = mirrored;
+        }
+        ZDRMatrix4x4Invert(world, &view);
+        ZDRRendererContextLookAtMatrix(context->rendererContext, view);
+    }
+    ZDRRendererContextExtractFrustum(context->rendererContext);
+}
+
+static ZDREngineSubTree makeSubTree(ZDREngineContext* context, ZDRFXRenderPass* pass)
+{
+    auto isOn = [context](const HBString* key) {
+        return ZDREngineContextGetBooleanOptionForKey(context, key, false);
+    };
+    auto pointOfView = HBCast<ZDRNode>(ZDRFXRenderPassGetInput(pass, kZDRFXRenderPassPointOfView));
+    return {
+        .pipeline = ZDRSceneGetEnginePipeline(context->scene),
+        .engineContext = context,
+        .pass = pass,
+        .pointOfView = pointOfView ? pointOfView : ZDREngineContextGetPointOfView(context),
+        .mirrorNode = context->fxContext ? ZDRFXContextGetMirrorNode(context->fxContext) : nullptr,
+        .showsBoundingBoxes = isOn(kZDREngineRenderingOptionShowBoundingBoxes),
+        .showsBoundingSpheres = isOn(kZDREngineRenderingOptionShowBoundingSpheres),
+        .ignoresInfiniteFloors =
+            HBIsTrue(ZDRFXRenderPassGetInput(pass, kZDRFXRenderPassIgnoreInfiniteFloor)),
+    };
+}
+
+static void drawBackground(ZDREngineContext* context, const ZDRFXRenderPass* pass)
+{
+    ZDREffectSlot* background = ZDRSceneGetBackgroundMap(context->scene, false);
+    if (background && context->fxContext && pass == ZDRFXContextGetMainPass(context->fxContext))
+        ZDREngineContextRenderBackgroundMap(context, background);
+}
+
+void ZDRQuentaEngineRenderNodeTree(ZDREngineContext* context, ZDRFXRenderPass* pass, ZDRNode* root)
+{
+    if (!context->scene || !root)
+        return;
+    HBRef<ZDRNode> keptRoot = root;
+    ZDRRendererContext* renderer = context->rendererContext;
+    for (auto stack : kStacks) {
+        ZDRRendererContextPushTransforms(renderer, stack);
+        ZDRRendererContextSetMatrix4x4(renderer, stack, kZDRMatrix4x4Identity);
+    }
+    if (!pass)
+        pass = defaultPass();
+    ZDRQuentaEngineSetJitteredProjectionMatrix(context, pass);
+
+    ZDREngineSubTree tree = makeSubTree(context, pass);
+    setProjection(context, tree);
+    HBRef<ZDRNode> keptPointOfView = tree.pointOfView;
+    setView(context, tree);
+    bool turnsFrontFace = tree.mirrorNode && ZDRRendererContextGetFrontFace(renderer);
+    if (turnsFrontFace)
+        ZDRRendererContextSetFrontFace(renderer, false);
+    drawBackground(context, pass);
+    ZDREnginePipelineRenderSubTree(tree, root);
+    if (turnsFrontFace)
+        ZDRRendererContextSetFrontFace(renderer, true);
+    for (auto stack : kStacks)
+        ZDRRendererContextPopTransforms(renderer, stack);
+}

@@ -1,0 +1,601 @@
+// Draws one renderer element.
+
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
+#include "ZandorRuntime/Core/ZDRCamera.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRLight.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
+#include "ZandorRuntime/Engine/ZDREngineContext.h"
+#include "ZandorRuntime/Engine/ZDREnginePipeline.h"
+#include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
+#include "ZandorRuntime/Engine/ZDRRendererElementState.h"
+#include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
+
+#include <algorithm>
+#include <epoxy/gl.h>
+#include <numbers>
+
+using State = ZDRRendererElementState;
+
+// The fixed numbers of uniforms.
+enum : int64_t {
+    kTime = 0,
+    kModel = 1,
+    kInverseModel = 2,
+    kModelView = 3,
+    kInverseModelView = 4,
+    kNormal = 5,
+    kModelViewProjection = 6,
+    kInverseModelViewProjection = 7,
+    kBoundingBox = 9,
+    kWorldBoundingBox = 10,
+    kView = 11,
+    kInverseView = 12,
+    kProjection = 13,
+    kInverseProjection = 14,
+    kViewToCubeWorld = 15,
+    kCameraPosition = 16,
+    kLightmap = 129,
+    kAmbientLight = 135,
+    kJointMatrices = 136,
+    kZRange = 137,
+    kOrientationPreserved = 138,
+};
+
+namespace {
+
+class Drawing {
+public:
+    Drawing(State* state, ZDRRendererElement* element);
+    void draw();
+
+private:
+    void chooseProgram();
+    bool runProxies();
+    bool runModifierProxies();
+    void bindProgram(bool wasReset);
+    void bindProgramObject();
+    void sendLights();
+    void sendFrame();
+    bool isInvisible() const;
+    bool bindProfile(bool wasReset);
+    void prepareMesh();
+    void setStates();
+
+    void drawMesh();
+    void sendMatrices();
+    void sendBoundingBox();
+    bool bindLightmap();
+    void fireDelegate(bool binds);
+    void bindModifiers(bool binds);
+
+    int32_t at(int64_t index) const
+    {
+        return ZDRFXGLSLProgramObjectGetUniformLocation(state->programObject, index);
+    }
+    void send(int64_t index, const ZDRMatrix4x4& matrix) const
+    {
+        ZDRRendererContextSetMatrix4x4UniformAtLocation(renderer, at(index), &matrix, 1);
+    }
+    void sendInverse(int64_t index, const ZDRMatrix4x4& matrix) const;
+    void send(int64_t index, float value) const
+    {
+        ZDRRendererContextSetFloatUniformAtLocation(renderer, at(index), &value, 1);
+    }
+    bool hasModifiers() const
+    {
+        return hashCode && (hashCode->shaderModifiers[0] || hashCode->shaderModifiers[1]);
+    }
+    // Of the material's modifiers, and of the geometry's.
+    ZDREntity* modifierOwner(int32_t which) const
+    {
+        return which ? static_cast<ZDREntity*>(element->geometry.get()) : element->material.get();
+    }
+
+    State* const state;
+    ZDRRendererContext* const renderer;
+    ZDRRendererElement* const element;
+    ZDRNode* const node;
+    ZDREffectProfile* profile = nullptr;
+    ZDREffectCommonProfile* commonProfile = nullptr; // the same, if it is one
+    ZDRRendererElementProgramHashCode* hashCode = nullptr;
+    ZDRFXProgram* program = nullptr;
+    bool hasRunModifierProxies = false;
+};
+
+} // namespace
+
+Drawing::Drawing(State* state, ZDRRendererElement* element)
+    : state(state)
+    , renderer(state->rendererContext)
+    , element(element)
+    , node(element->node)
+{
+}
+
+// Programs
+
+void Drawing::chooseProgram()
+{
+    bool usesPassProfile = state->passProfile && ZDRRendererElementIsOpaque(element);
+    profile = usesPassProfile ? state->passProfile
+        : element->material   ? ZDRMaterialGetPreferredProfile(element->material)
+                              : nullptr;
+    if (!profile)
+        return;
+    ZDREngineContext* context = state->engineContext;
+    if (profile->kind == kZDREffectProfileGLSL) {
+        program =
+            ZDRGLSLProfileEvaluateRendererElement(element, static_cast<ZDRFXGLSLProfile*>(profile));
+        return;
+    }
+    if (profile->kind != kZDREffectProfileCommon)
+        return;
+    commonProfile = static_cast<ZDREffectCommonProfile*>(profile);
+    hashCode = ZDRRendererElementGetHashCode(element, context);
+    if (usesPassProfile)
+        hashCode = ZDRFXRenderPassGetOverridingProgramHashCode(state->pass, element, context);
+    if (hashCode) {
+        program = usesPassProfile
+            ? ZDREngineContextEvaluateProgramWithHashCode(context, hashCode, profile)
+            : ZDRRendererElementGetProgram(element, context, hashCode, profile);
+    }
+}
+
+// Pictures that the application draws
+
+// The bits of the profile's cache: it has been examined, and the slots whose pictures it found.
+static constexpr uint16_t kIsExamined = 1;
+static constexpr int32_t kSlotsInOrder[] = {kZDREffectPropertyEmission, kZDREffectPropertyDiffuse,
+    kZDREffectPropertySpecular, kZDREffectPropertyReflective, kZDREffectPropertyTransparent,
+    kZDREffectPropertyFilter, kZDREffectPropertyNormal, kZDREffectPropertyAmbient};
+
+// True when one was drawn, which leaves other things bound.
+bool Drawing::runProxies()
+{
+    uint16_t known = commonProfile->proxyCache & kZDRCommonProfileProxyCacheOfRenderer;
+    if (known == kIsExamined)
+        return false;
+    uint16_t found = kIsExamined;
+    for (int i = 0; i < kZDREffectSlotCount; i++) {
+        auto bit = uint16_t(2 << i);
+        ZDREffectSlot* slot = commonProfile->slots[kSlotsInOrder[i]];
+        if (slot && (!known || known & bit)
+            && ZDRRendererContextExecuteSlotTextureProxy(
+                renderer, state->resourceManager, state->engineContext, slot))
+            found |= bit;
+    }
+    if (!known)
+        commonProfile->proxyCache |= found;
+    return found != kIsExamined;
+}
+
+template <class Block> static void forEachCustomSlot(ZDREntity* owner, Block&& block)
+{
+    const HBDictionary* values = owner ? ZDREntityGetShaderModifierUniforms(owner) : nullptr;
+    if (!values)
+        return;
+    for (auto [name, object] : *values) {
+        auto value = HBCast<ZDRValue>(object);
+        auto slot = value && value->semantic == kZDRTypeSemanticObject
+            ? HBCast<ZDREffectSlot>(*static_cast<HBObject**>(value->storage))
+            : nullptr;
+        if (slot && slot->imageProxy)
+            block(slot);
+    }
+}
+
+bool Drawing::runModifierProxies()
+{
+    for (int32_t which = 0; which < 2; which++) {
+        if (!hashCode->shaderModifiers[which])
+            continue;
+        forEachCustomSlot(modifierOwner(which), [this](ZDREffectSlot* slot) {
+            hasRunModifierProxies |= ZDRRendererContextExecuteSlotTextureProxy(
+                renderer, state->resourceManager, state->engineContext, slot);
+        });
+    }
+    return hasRunModifierProxies;
+}
+
+// What holds for all elements with one program
+
+void Drawing::sendInverse(int64_t index, const ZDRMatrix4x4& matrix) const
+{
+    if (at(index) == -1)
+        return;
+    ZDRMatrix4x4 inverse = kZDRMatrix4x4Identity;
+    ZDRMatrix4x4Invert(matrix, &inverse);
+    send(index, inverse);
+}
+
+void Drawing::sendLights()
+{
+    ZDRVector4 ambient{0, 0, 0, 1};
+    int64_t count = state->lights ? state->lights->count() : 0;
+    for (int32_t i = 0; i < std::min(count, kZDRMaximumLightCount); i++) {
+        ZDRLight* light = ZDRNodeGetLight(static_cast<ZDRNode*>(state->lights->at(i)));
+        if (!light)
+            continue;
+        if (light->type == kZDRLightTypeAmbient) {
+            ambient.x += light->color.r;
+            ambient.y += light->color.g;
+            ambient.z += light->color.b;
+            continue;
+        }
+        const ZDRMatrix4x4& matrix = state->lightMatrices[i];
+        ZDRMatrix4x4 inverse = kZDRMatrix4x4Identity;
+        bool isSpot = light->type == kZDRLightTypeSpot;
+        if (isSpot)
+            ZDRMatrix4x4Invert(matrix, &inverse);
+        ZDRRendererContextSetLight(
+            renderer, light, matrix, isSpot ? &inverse : nullptr, i, state->resourceManager);
+    }
+    ZDRRendererContextSetVector4UniformAtLocation(renderer, at(kAmbientLight), &ambient, 1);
+}
+
+// Environment maps stand upright in a world whose y axis points up.
+static ZDRMatrix4x4 worldToCubeWorld(const ZDRScene* scene)
+{
+    ZDRMatrix4x4 matrix = kZDRMatrix4x4Identity;
+    if (!scene)
+        return matrix;
+    const ZDRVector3& up = scene->upAxis;
+    if (up.z != 0)
+        ZDRMatrix4x4MakeRotationX(&matrix, up.z > 0 ? std::numbers::pi / 2 : -std::numbers::pi / 2);
+    else if (up.y < 0)
+        ZDRMatrix4x4MakeRotationX(&matrix, -std::numbers::pi);
+    return matrix;
+}
+
+static float secondsSinceTheFirstFrame(const ZDREngineContext* context)
+{
+    static const double start = context->systemTime;
+    return float(context->systemTime - start);
+}
+
+void Drawing::sendFrame()
+{
+    const ZDREngineContext* context = state->engineContext;
+    if (context->zFar != context->zNear)
+        send(kZRange, float(1 / (context->zFar - context->zNear)));
+    send(kTime, secondsSinceTheFirstFrame(context));
+    send(kProjection, state->projection);
+    sendInverse(kInverseProjection, state->projection);
+    send(kView, state->view);
+    if (at(kCameraPosition) == -1 && at(kInverseView) == -1 && at(kViewToCubeWorld) == -1)
+        return;
+    ZDRMatrix4x4 inverseView = kZDRMatrix4x4Identity, viewToCubeWorld;
+    ZDRMatrix4x4Invert(state->view, &inverseView);
+    ZDRVector3 eye;
+    ZDRMatrix4x4GetTranslation(inverseView, &eye);
+    ZDRRendererContextSetVector3UniformAtLocation(renderer, at(kCameraPosition), &eye, 1);
+    send(kInverseView, inverseView);
+    ZDRMatrix4x4Mult(inverseView, worldToCubeWorld(context->scene), &viewToCubeWorld);
+    send(kViewToCubeWorld, viewToCubeWorld);
+}
+
+void Drawing::bindProgramObject()
+{
+    ZDRRendererContextBindProgramObject(renderer, state->programObject);
+    if (commonProfile && commonProfile->lightingModel != kZDRLightingModelNone)
+        sendLights();
+    sendFrame();
+}
+
+// Programs with equal texts share an object, which keeps what it was sent.
+void Drawing::bindProgram(bool wasReset)
+{
+    if (program == state->program && !wasReset)
+        return;
+    auto object = program
+        ? ZDRResourceManagerMakeProgramResident(state->resourceManager, program, renderer)
+        : nullptr;
+    HBRef<ZDRFXGLSLProgramObject> programObject = HBCast<ZDRFXGLSLProgramObject>(object);
+    state->program = programObject ? program : nullptr;
+    bool isNew = programObject != state->programObject
+        || ZDRRendererContextBindedProgramObject(renderer) != programObject;
+    state->programObject = programObject;
+    if (!programObject)
+        ZDRRendererContextUnbindProgramObject(renderer);
+    else if (isNew)
+        bindProgramObject();
+}
+
+// The surface
+
+bool Drawing::isInvisible() const
+{
+    return commonProfile && !hasModifiers()
+        && commonProfile->transparencyMode == kZDRTransparencyModeAOne
+        && commonProfile->transparency * ZDRNodeGetWorldAlpha(node) <= 0;
+}
+
+// False for an element that can't be seen.
+bool Drawing::bindProfile(bool wasReset)
+{
+    if (state->lastCommonProfile)
+        ZDRRendererContextUnbindCommonProfile(renderer, state->lastCommonProfile, &state->textures);
+    state->lastCommonProfile = nullptr;
+    if (isInvisible())
+        return false;
+    bool hasConstantAlpha = !hashCode
+        || (ZDRRendererElementProgramHashCodeHasConstantAlpha(hashCode)
+            && state->passHasConstantAlpha);
+    float opacity = ZDRNodeGetWorldAlpha(node) * renderer->materialModulation.a;
+    ZDRRendererContextBindProfile(renderer, state->resourceManager, profile, &state->textures,
+        ZDRRendererElementIsDoubleSided(element), hasConstantAlpha, opacity);
+    state->lastCommonProfile = commonProfile;
+    if (!commonProfile || !wasReset)
+        return true;
+    // The application draws them anew for the next picture.
+    for (ZDREffectSlot* slot : commonProfile->slots) {
+        if (slot && slot->imageProxy)
+            ZDREffectSlotSetTexture(slot, nullptr);
+    }
+    return true;
+}
+
+void Drawing::prepareMesh()
+{
+    if (hashCode && hashCode->key.flags & kZDRHashedNeedsTangents && element->mesh)
+        ZDRMeshCreateTextureTangentsIfNeeded(element->mesh);
+    if (!(node->flags & kZDRNodeHasSkinner) || !element->meshElement || !state->programObject)
+        return;
+    ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
+    if (!skinner || !ZDRSkinnerGetSkin(skinner) || ZDRSkinnerUsesSoftwareRendering(skinner))
+        return;
+    int64_t count = 0;
+    const ZDRVector4* rows =
+        ZDRSkinnerGetJointMatricesForElement(skinner, element->meshElement, &count);
+    if (count)
+        ZDRRendererContextSetVector4UniformAtLocation(renderer, at(kJointMatrices), rows, count);
+}
+
+// Sends a switch that differs from what was sent last.
+template <class Set> static void update(int32_t& known, int32_t value, Set&& set)
+{
+    if (known == value)
+        return;
+    known = value;
+    set(value);
+}
+
+void Drawing::setStates()
+{
+    update(state->writesDepth, ZDRRendererElementWritesToDepthBuffer(element),
+        [this](int32_t on) { ZDRRendererContextSetEnableWriteToDepth(renderer, on); });
+    update(state->readsDepth, ZDRRendererElementReadsFromDepthBuffer(element),
+        [this](int32_t on) { ZDRRendererContextSetEnableReadsFromDepth(renderer, on); });
+    bool blends = !ZDRRendererElementIsOpaque(element) || renderer->materialModulation.a != 1;
+    update(state->blends, blends,
+        [this](int32_t on) { ZDRRendererContextSetEnableBlendMode(renderer, on); });
+    bool isDoubleSided = ZDRRendererElementIsDoubleSided(element);
+    update(state->doubleSided, isDoubleSided,
+        [this](int32_t on) { ZDRRendererContextSetDoubleSided(renderer, on); });
+    if (isDoubleSided)
+        return;
+    int32_t cullMode = state->forcedCullMode != -1 ? state->forcedCullMode
+                                                   : ZDRRendererElementGetCullMode(element);
+    update(state->cullMode, cullMode,
+        [this](int32_t mode) { ZDRRendererContextSetCullMode(renderer, mode); });
+}
+
+// The mesh
+
+static void sendBox(int32_t location, const ZDRAABB& box)
+{
+    ZDRVector3 minimum, maximum;
+    ZDRAABBGetExtrema(box, &minimum, &maximum);
+    const float values[] = {float(minimum.x), float(minimum.y), float(minimum.z), float(maximum.x),
+        float(maximum.y), float(maximum.z)};
+    if (location != -1)
+        glUniformMatrix3x2fv(location, 1, GL_FALSE, values);
+}
+
+void Drawing::sendBoundingBox()
+{
+    ZDRAABB box, worldBox;
+    if ((at(kBoundingBox) == -1 && at(kWorldBoundingBox) == -1)
+        || !ZDRNodeGetBoundingBox(node, false, &box))
+        return;
+    sendBox(at(kBoundingBox), box);
+    ZDRAABBXFormMatrix4x4(box, ZDRNodeGetWorldMatrix(node), &worldBox);
+    sendBox(at(kWorldBoundingBox), worldBox);
+}
+
+// Most programs use the last two of the matrices only.
+void Drawing::sendMatrices()
+{
+    const ZDRMatrix4x4& model = ZDRNodeGetWorldMatrix(node);
+    ZDRMatrix4x4 modelView, product;
+    ZDRMatrix4x4Mult(model, state->view, &modelView);
+    if (at(kModelViewProjection) != -1 || at(kInverseModelViewProjection) != -1) {
+        ZDRMatrix4x4Mult(modelView, state->projection, &product);
+        send(kModelViewProjection, product);
+        sendInverse(kInverseModelViewProjection, product);
+    }
+    if (at(kNormal) != -1) {
+        product = kZDRMatrix4x4Identity;
+        ZDRMatrix4x4ComputeNormalMatrix(modelView, &product);
+        send(kNormal, product);
+    }
+    send(kModel, model);
+    sendInverse(kInverseModel, model);
+    send(kModelView, modelView);
+    sendInverse(kInverseModelView, modelView);
+    if (at(kOrientationPreserved) != -1)
+        send(kOrientationPreserved, ZDRMatrix4x4Determinant3x3(model) > 0 ? 1.0f : -1.0f);
+    sendBoundingBox();
+}
+
+// True when it has taken a texture unit.
+bool Drawing::bindLightmap()
+{
+    const HBDictionary* info = ZDRNodeGetLightmapInfo(node);
+    auto image = info ? info->get<ZDRImage>("image"_hb) : nullptr;
+    auto own = element->material
+        ? HBCast<ZDREffectCommonProfile>(ZDRMaterialGetPreferredProfile(element->material))
+        : nullptr;
+    if (!image || !own || !element->mesh
+        || !ZDRMeshContainsSourcesWithSemantic(element->mesh, kZDRMeshSemanticTexcoord))
+        return false;
+    ZDRTextureSampler* sampler =
+        ZDREffectCommonProfileGetTextureSampler(own, kZDREffectPropertyDiffuse);
+    auto texture =
+        ZDRResourceManagerMakeImageResident(state->resourceManager, image, sampler, renderer);
+    if (!texture)
+        return false;
+    int32_t unit = state->textures.usedCount++;
+    state->textures.entries[unit] = {kZDREffectPropertyFilter, texture, unit, sampler};
+    ZDRFXGLSLProgramObject* object = state->programObject;
+    if (ZDRFXGLSLProgramObjectGetUniformValueAtIndex(object, kLightmap) != unit) {
+        ZDRRendererContextSetIntUniformAtLocation(renderer, at(kLightmap), unit);
+        ZDRFXGLSLProgramObjectSetUniformValueAtIndex(object, kLightmap, unit);
+    }
+    ZDRRendererContextBindTexture(renderer, texture, sampler, nullptr, unit);
+    return true;
+}
+
+void Drawing::fireDelegate(bool binds)
+{
+    struct Call {
+        ZDREngineContext* context;
+        ZDRFXProgramDelegate* delegate;
+        uint32_t program;
+        ZDRNode* node;
+        bool binds;
+    };
+    HBRef<ZDRFXProgramDelegate> delegate = ZDRFXProgramGetDelegate(state->program);
+    HBRef<ZDRFXGLSLProgramObject> object = state->programObject;
+    Call call{
+        state->engineContext, delegate, ZDRFXGLSLProgramObjectGetProgramID(object), node, binds};
+    auto fire = [](HBString* name, int32_t location, void* context) {
+        auto call = static_cast<const Call*>(context);
+        auto callbacks = ZDRFXProgramDelegateGetCallbacks(call->delegate);
+        HBObject* owner = ZDRFXProgramDelegateGetUserInfo(call->delegate);
+        if (call->binds && callbacks->bindValueForSymbol)
+            callbacks->bindValueForSymbol(
+                call->context, name, call->program, location - 1, call->node, owner);
+        else if (!call->binds && callbacks->unbindValueForSymbol)
+            callbacks->unbindValueForSymbol(
+                call->context, name, call->program, location - 1, call->node, owner);
+    };
+    ZDRFXGLSLProgramObjectApplyFunctionForAttributes(object, fire, &call);
+    ZDRFXGLSLProgramObjectApplyFunctionForUniforms(object, fire, &call);
+}
+
+void Drawing::bindModifiers(bool binds)
+{
+    int32_t unit = state->textures.usedCount;
+    for (int32_t which = 0; which < 2; which++) {
+        ZDREntity* owner = modifierOwner(which);
+        const HBArray* modifiers = hashCode->shaderModifiers[which];
+        if (!owner || !modifiers)
+            continue;
+        HBDictionary* values = ZDREntityGetShaderModifierUniforms(owner);
+        for (HBObject* object : *modifiers) {
+            auto modifier = HBCast<ZDRShaderModifier>(object);
+            if (binds)
+                unit += ZDRShaderModifierBindUniforms(
+                    modifier, state->engineContext, values, owner, unit);
+            else
+                ZDRShaderModifierUnbindUniforms(modifier, state->engineContext, values, owner);
+        }
+        if (binds && hasRunModifierProxies)
+            forEachCustomSlot(
+                owner, [](ZDREffectSlot* slot) { ZDREffectSlotSetTexture(slot, nullptr); });
+    }
+}
+
+void Drawing::drawMesh()
+{
+    bool hasDelegate = ZDRFXProgramGetDelegate(state->program) != nullptr;
+    HBRef<ZDRNode> kept = hasDelegate ? node : nullptr;
+    bool isGLSL = profile->kind == kZDREffectProfileGLSL;
+    // Others than the engine's programs read the stack, and GL's own matrix.
+    if (isGLSL || hasDelegate || hasModifiers() || renderer->profile == kZDRProfileLegacy)
+        ZDRRendererContextSetMatrix4x4(
+            renderer, kZDRTransformStackModel, ZDRNodeGetWorldMatrix(node));
+    if (element->mesh)
+        ZDRRendererContextBindMesh(renderer, state->resourceManager, element->mesh);
+    state->lastElement = element;
+    if (isGLSL)
+        ZDRGLSLProfileBindParameters(element, state->engineContext, state->program,
+            state->programObject, static_cast<ZDRFXGLSLProfile*>(profile));
+    sendMatrices();
+    bool hasLightmap = node->flags & kZDRNodeHasLightmapInfo && bindLightmap();
+    ZDRRendererContextBindMeshElement(renderer, state->resourceManager, element->meshElement);
+    if (hasDelegate)
+        fireDelegate(true);
+    if (hasModifiers())
+        bindModifiers(true);
+    ZDRRendererContextRenderResidentMeshElement(renderer, element->meshElement);
+    if (hasModifiers())
+        bindModifiers(false);
+    if (hasDelegate)
+        fireDelegate(false);
+    if (hasLightmap) {
+        auto& entry = state->textures.entries[--state->textures.usedCount];
+        entry.texture = nullptr;
+        entry.sampler = nullptr;
+    }
+}
+
+void Drawing::draw()
+{
+    chooseProgram();
+    if (!profile)
+        return;
+    bool needsReset = commonProfile && runProxies();
+    if (hasModifiers())
+        needsReset |= runModifierProxies();
+    if (needsReset)
+        ZDRRendererElementStateReset(state, state->engineContext);
+    if (!element->node)
+        return; // the application has removed it meanwhile
+
+    bool isBound = program == state->program && !needsReset
+        && commonProfile == state->lastCommonProfile && ZDRRendererElementIsOpaque(element);
+    if (!isBound) {
+        bindProgram(needsReset);
+        if (!state->program || !bindProfile(needsReset))
+            return;
+    }
+    prepareMesh();
+    setStates();
+    drawMesh();
+}
+
+static void drawDelegate(State* state, ZDRRendererElement* element)
+{
+    HBRef<ZDRNode> node = element->node;
+    HBRef<ZDRRendererDelegate> delegate = ZDRNodeGetRendererDelegate(node);
+    if (!delegate)
+        return;
+    ZDRRendererContext* renderer = state->rendererContext;
+    ZDRRendererContextPushTransforms(renderer, kZDRTransformStackModel);
+    ZDRRendererElementStateReset(state, state->engineContext);
+    ZDRRendererContextSetMatrix4x4(renderer, kZDRTransformStackModel, ZDRNodeGetWorldMatrix(node));
+    ZDRRendererDelegateFireWithNode(delegate, state->engineContext, node, state->pass);
+    ZDRRendererContextPopTransforms(renderer, kZDRTransformStackModel);
+}
+
+void ZDRRendererElementStateProcessRendererElement(
+    State* state, ZDRRendererElement* element, const ZDREngineSubTree* tree)
+{
+    if (ZDRRendererElementIsRendererDelegate(element))
+        return drawDelegate(state, element);
+    if (element->willRender)
+        element->willRender(state, element, tree);
+    Drawing(state, element).draw();
+}

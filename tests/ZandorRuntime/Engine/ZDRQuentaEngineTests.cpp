@@ -1,0 +1,381 @@
+#include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
+
+#include "GLProfiles.h"
+#include "LogLines.h"
+#include "PictureFiles.h"
+#include "SceneRenderer.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRLOD.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
+#include "ZandorRuntime/FX/ZDRShaderModifier.h"
+
+#include <functional>
+#include <numbers>
+
+namespace {
+
+class DrawingScenes : public testing::TestWithParam<int32_t> { };
+
+constexpr ZDRColor4 kRed{1, 0, 0, 1}, kGreen{0, 1, 0, 1}, kBlue{0, 0, 1, 1};
+
+constexpr ZDRColor4 grey(float value)
+{
+    return {value, value, value, 1};
+}
+
+void add(const HBRef<ZDRScene>& scene, const HBRef<ZDRNode>& node)
+{
+    ZDRNodeAddChildNode(ZDRSceneGetRootNode(scene), node);
+}
+
+void turn(const HBRef<ZDRNode>& node, const ZDRVector3& degrees)
+{
+    ZDRTransformsSetEulerRotation(ZDRNodeGetTransform(node), degrees * (std::numbers::pi / 180));
+}
+
+void expectNear(const Pixel& pixel, const Pixel& expected, const char* name, int32_t tolerance = 1)
+{
+    for (int i = 0; i < 3; i++)
+        EXPECT_NEAR(pixel[i], expected[i], tolerance) << name << ", channel " << i;
+}
+
+// Columns and rows of red pixels; the others must be white.
+struct Area {
+    int64_t left, right, top, bottom;
+    bool operator==(const Area&) const = default;
+};
+
+std::ostream& operator<<(std::ostream& out, const Area& area)
+{
+    return out << "columns " << area.left << "-" << area.right << ", rows " << area.top << "-"
+               << area.bottom;
+}
+
+Area redArea(const SceneRenderer& renderer)
+{
+    Area area{999, -1, 999, -1};
+    int64_t count = 0;
+    for (int64_t y = 0; y < renderer.height; y++) {
+        for (int64_t x = 0; x < renderer.width; x++) {
+            Pixel pixel = renderer.at(x, y);
+            if (pixel == Pixel{255, 255, 255, 255})
+                continue;
+            EXPECT_EQ(pixel, (Pixel{255, 0, 0, 255})) << x << ", " << y;
+            area = {std::min(area.left, x), std::max(area.right, x), std::min(area.top, y),
+                std::max(area.bottom, y)};
+            count++;
+        }
+    }
+    EXPECT_EQ(count, (area.right - area.left + 1) * (area.bottom - area.top + 1));
+    return area;
+}
+
+} // namespace
+
+INSTANTIATE_TEST_SUITE_P(
+    , DrawingScenes, testing::Values(kHGLProfileLegacy, kHGLProfile3_2Core), nameOfProfile);
+
+TEST_P(DrawingScenes, ProjectThroughTheCamera)
+{
+    auto scene = makeScene({makePlane(kRed)});
+    SceneRenderer renderer(GetParam(), scene);
+    ZDRNode* eye = ZDRSceneGetRootNode(scene)->firstChild;
+    renderer.frame();
+    EXPECT_EQ(redArea(renderer), (Area{24, 39, 24, 39}));
+
+    moveTo(eye, {1, 0, 4});
+    renderer.frame();
+    EXPECT_EQ(redArea(renderer), (Area{16, 31, 24, 39}));
+
+    moveTo(eye, {0, 0, 4});
+    ZDRProjectionInfos* projection = ZDRCameraGetProjectionInfosPtr(ZDRNodeGetCamera(eye));
+    ZDRProjectionInfosSetOrtho(projection, true);
+    ZDRProjectionInfosSetOrthographicScale(projection, 2);
+    renderer.frame();
+    EXPECT_EQ(redArea(renderer), (Area{16, 47, 16, 47}));
+
+    ZDRProjectionInfosSetOrtho(projection, false);
+    renderer.width = 128;
+    renderer.frame();
+    EXPECT_EQ(redArea(renderer), (Area{56, 71, 24, 39}));
+}
+
+// Lights
+
+namespace {
+
+// A white plane that takes light, in front of the usual camera.
+struct LitPlane {
+    HBRef<ZDRMaterial> material = makeMaterial(grey(1), kZDRLightingModelLambert);
+    HBRef<ZDRNode> plane = makePlane(material);
+    HBRef<ZDRScene> scene = makeScene({plane});
+
+    ZDRLight* addLight(ZDRLightType type, const ZDRColor4& color = grey(1),
+        const ZDRVector3& position = {}, const ZDRVector3& degrees = {})
+    {
+        auto node = makeLight(type, color);
+        moveTo(node, position);
+        turn(node, degrees);
+        add(scene, node);
+        return ZDRNodeGetLight(node);
+    }
+    void setDiffuse(const ZDRColor4& color)
+    {
+        ZDREffectCommonProfileSetColor(
+            ZDRMaterialGetCommonProfile(material), kZDREffectPropertyDiffuse, &color);
+    }
+    void enlarge()
+    {
+        auto large = makePlane(material, 8);
+        ZDRNodeSetGeometry(plane, ZDRNodeGetGeometry(large));
+    }
+    void mirror() { ZDRTransformsSetScale(ZDRNodeGetTransform(plane), {-1, 1, 1}); }
+};
+
+struct LightCase {
+    const char* name;
+    std::function<void(LitPlane&)> setUp;
+    Pixel expected; // in the middle
+};
+
+constexpr Pixel same(int32_t value)
+{
+    return {value, value, value, 255};
+}
+
+void addDirectional(LitPlane& s, double degrees)
+{
+    s.addLight(kZDRLightTypeDirectional, grey(1), {}, {degrees, 0, 0});
+}
+
+void addMirrored(LitPlane& s)
+{
+    s.setDiffuse(grey(0.5f));
+    addDirectional(s, 0);
+    s.mirror();
+}
+
+const LightCase kLightCases[] = {
+    {"no light",
+        [](auto& s) {
+            s.setDiffuse({0.25f, 0.5f, 0.75f, 1});
+        },
+        {64, 128, 191, 255}},
+    {"from the front", [](auto& s) { addDirectional(s, 0); }, same(255)},
+    {"from above", [](auto& s) { addDirectional(s, 60); }, same(128)},
+    {"from behind", [](auto& s) { addDirectional(s, 120); }, same(0)},
+    {"attenuated",
+        [](auto& s) {
+            ZDRLight* light = s.addLight(kZDRLightTypeOmni, grey(1), {0, 0, 4});
+            ZDRLightSetFloatAttenuation(light, kZDRLightAttenuationEnd, 8);
+            ZDRLightSetFloatAttenuation(light, kZDRLightAttenuationFalloffExponent, 1);
+        },
+        same(128)},
+    {"the first eight of nine",
+        [](auto& s) {
+            for (int i = 0; i < 9; i++)
+                s.addLight(kZDRLightTypeDirectional, grey(0.1f));
+        },
+        same(204)},
+    {"a black one", [](auto& s) { s.addLight(kZDRLightTypeDirectional, grey(0)); }, same(0)},
+    {"ambient ones",
+        [](auto& s) {
+            ZDREffectCommonProfileSetEnableLockAmbientWithDiffuse(
+                ZDRMaterialGetCommonProfile(s.material), true);
+            s.addLight(kZDRLightTypeAmbient, grey(0.25f));
+            s.addLight(kZDRLightTypeAmbient, grey(0.25f));
+        },
+        same(128)},
+    // A mirrored face turns its back, and its picture is drawn from there.
+    {"mirrored", addMirrored, same(255)},
+    {"mirrored, front faces culled",
+        [](auto& s) {
+            addMirrored(s);
+            ZDRMaterialSetCullMode(s.material, kZDRCullModeFront);
+        },
+        same(128)},
+    {"mirrored, double-sided",
+        [](auto& s) {
+            addMirrored(s);
+            ZDRMaterialSetDoubleSided(s.material, true);
+        },
+        same(128)},
+};
+
+} // namespace
+
+TEST_P(DrawingScenes, LightSurfaces)
+{
+    for (const LightCase& test : kLightCases) {
+        LitPlane setting;
+        test.setUp(setting);
+        SceneRenderer renderer(GetParam(), setting.scene);
+        renderer.frame();
+        expectNear(renderer.at(32, 32), test.expected, test.name);
+    }
+}
+
+TEST_P(DrawingScenes, ShineSpots)
+{
+    LitPlane setting;
+    setting.enlarge();
+    setting.addLight(kZDRLightTypeSpot, grey(1), {0, 0, 4});
+    SceneRenderer renderer(GetParam(), setting.scene);
+    renderer.frame();
+    expectNear(renderer.at(32, 32), same(254), "in the middle");
+    expectNear(renderer.at(40, 32), same(137), "on the way out", 2);
+    for (int x = 45; x < 64; x++)
+        expectNear(renderer.at(x, 32), same(0), "outside");
+}
+
+static HBRef<ZDRImage> makePixel(const Pixel& color)
+{
+    std::vector<uint8_t> bytes(color.begin(), color.end());
+    auto file = encodePicture("png", 1, 1, 4, bytes);
+    return ZDRImageCreateWithData(HBDataCreate(file.data(), int64_t(file.size())).get());
+}
+
+TEST_P(DrawingScenes, ProjectThePictureOfEachSpot)
+{
+    LitPlane setting;
+    setting.enlarge();
+    const Pixel colors[] = {{255, 0, 0, 255}, {0, 255, 0, 255}};
+    for (int i = 0; i < 2; i++) {
+        ZDRLight* light = setting.addLight(kZDRLightTypeSpot, grey(1), {4.0 * i - 2, 0, 4});
+        ZDRLightSetFloatAttenuation(light, kZDRLightSpotInnerAngle, 40);
+        ZDREffectSlotSetImage(ZDRLightGetGobo(light, true), makePixel(colors[i]).get());
+    }
+    SceneRenderer renderer(GetParam(), setting.scene);
+    renderer.frame();
+    // Light that falls straight on the plane, below (-2, 0) and (2, 0).
+    expectNear(renderer.at(16, 32), colors[0], "left", 2);
+    expectNear(renderer.at(47, 32), colors[1], "right", 2);
+}
+
+// The eye looks at the reflection from below the mirror, and light comes from the front all the
+// same.
+TEST_P(DrawingScenes, LightBothSidesInAMirror)
+{
+    LitPlane setting;
+    setting.setDiffuse(grey(0.5f));
+    ZDRMaterialSetDoubleSided(setting.material, true);
+    addDirectional(setting, 0);
+    auto mirror = ZDRNodeCreate();
+    moveTo(mirror, {0, -1, 0});
+    add(setting.scene, mirror);
+    SceneRenderer renderer(GetParam(), setting.scene);
+    renderer.frame();
+    renderer.draw([&] {
+        renderer.context->fxContext->mirrorNode = mirror;
+        ZDRQuentaEngineRenderNodeTree(
+            renderer.context, nullptr, ZDRSceneGetRootNode(setting.scene));
+        renderer.context->fxContext->mirrorNode = nullptr;
+    });
+    expectNear(renderer.at(32, 47), same(128), "below the mirror");
+    expectNear(renderer.at(32, 32), same(255), "where the plane itself stands");
+}
+
+TEST_P(DrawingScenes, ShowAndReportBrokenModifiers)
+{
+    LitPlane setting;
+    auto broken =
+        ZDRShaderModifierCreate("_surface.diffuse = nonsense;"_hb, kZDRShaderModifierSurface);
+    ZDREntitySetShaderModifiers(setting.material, HBArrayCreate({broken.get()}).get());
+    SceneRenderer renderer(GetParam(), setting.scene);
+    LogLines log;
+    for (int i = 0; i < 10; i++)
+        renderer.frame();
+    EXPECT_EQ(renderer.at(32, 32), (Pixel{255, 0, 255, 255}));
+    int reports = 0;
+    for (const std::string& line : log.take())
+        reports += line.find("nonsense") != line.npos;
+    EXPECT_EQ(reports, 1);
+}
+
+// Order
+
+namespace {
+
+struct OrderCase {
+    const char* name;
+    std::function<void(const HBRef<ZDRNode>& red, const HBRef<ZDRNode>& blue, ZDRNode* group)>
+        setUp;
+    Pixel expected;
+};
+
+const OrderCase kOrderCases[] = {
+    {"transparent",
+        [](auto& red, auto& blue, auto) {
+            ZDRNodeSetAlpha(red, 0.5f);
+            ZDRNodeSetAlpha(blue, 0.5f);
+        },
+        {191, 64, 128, 255}},
+    {"transparent, the far one later",
+        [](auto& red, auto& blue, auto) {
+            ZDRNodeSetAlpha(red, 0.5f);
+            ZDRNodeSetAlpha(blue, 0.5f);
+            ZDRNodeSetRenderingPriority(blue, 1);
+        },
+        {255, 128, 128, 255}},
+    {"opaque", [](auto&, auto&, auto) {}, {255, 0, 0, 255}},
+    {"hidden", [](auto&, auto&, auto group) { ZDRNodeSetHidden(group, true); }, same(255)},
+};
+
+} // namespace
+
+TEST_P(DrawingScenes, KeepTheOrderOfDepthAndPriority)
+{
+    for (const OrderCase& test : kOrderCases) {
+        for (bool redFirst : {true, false}) {
+            auto red = makePlane(kRed), blue = makePlane(kBlue), group = ZDRNodeCreate();
+            moveTo(blue, {0, 0, -1});
+            ZDRNodeAddChildNode(group, redFirst ? red : blue);
+            ZDRNodeAddChildNode(group, redFirst ? blue : red);
+            auto scene = makeScene({group});
+            test.setUp(red, blue, group);
+            SceneRenderer renderer(GetParam(), scene);
+            renderer.frame();
+            renderer.frame(); // with the programs known
+            expectNear(renderer.at(32, 32), test.expected, test.name);
+        }
+    }
+}
+
+// In this mode an invisible surface would still write its depth.
+TEST_P(DrawingScenes, LeaveOutWhatIsBelowAnInvisibleGroup)
+{
+    auto red = makePlane(kRed), blue = makePlane(kBlue), group = ZDRNodeCreate();
+    ZDREffectCommonProfileSetTransparencyMode(
+        ZDRMaterialGetCommonProfile(ZDRGeometryGetMaterialAtIndex(ZDRNodeGetGeometry(red), 0)),
+        kZDRTransparencyModeRGBZero);
+    ZDRNodeSetAlpha(group, 0);
+    ZDRNodeAddChildNode(group, red);
+    moveTo(blue, {0, 0, -1});
+    ZDRNodeSetAlpha(blue, 0.5f);
+    ZDRNodeSetRenderingPriority(blue, 1);
+    SceneRenderer renderer(GetParam(), makeScene({group, blue}));
+    renderer.frame();
+    expectNear(renderer.at(32, 32), {128, 128, 255, 255}, "blue before white");
+}
+
+TEST_P(DrawingScenes, ChooseLevelsOfDetailByDistance)
+{
+    auto plane = makePlane(kBlue);
+    auto levels = HBMutableArrayCreate();
+    const std::pair<ZDRColor4, double> coarser[] = {{kRed, 10}, {kGreen, 20}};
+    for (auto [color, distance] : coarser) {
+        auto other = makePlane(color);
+        levels->append(
+            ZDRLODCreate(ZDRNodeGetGeometry(other), kZDRLODWorldSpaceDistance, distance));
+    }
+    ZDRGeometrySetLOD(ZDRNodeGetGeometry(plane), levels);
+    auto scene = makeScene({plane});
+    SceneRenderer renderer(GetParam(), scene);
+    const std::pair<double, Pixel> expected[] = {
+        {5, {0, 0, 255, 255}}, {15, {255, 0, 0, 255}}, {25, {0, 255, 0, 255}}};
+    for (auto [distance, color] : expected) {
+        moveTo(ZDRSceneGetRootNode(scene)->firstChild, {0, 0, distance});
+        renderer.frame();
+        EXPECT_EQ(renderer.at(32, 32), color) << distance;
+    }
+}
