@@ -1,5 +1,7 @@
 #include "Host/Graphics/HGContext.h"
 
+#include "Host/Graphics/HGPath.h"
+
 #include <cairo.h>
 #include <cmath>
 
@@ -78,6 +80,24 @@ void HGContext::setStrokeGray(double gray, double alpha)
     end();
 }
 
+void HGContext::setColor(double red, double green, double blue, double alpha)
+{
+    cairo_set_source_rgba(begin(), red, green, blue, alpha);
+    end();
+}
+
+void HGContext::setDashes(std::initializer_list<double> lengths)
+{
+    cairo_set_dash(begin(), lengths.begin(), int(lengths.size()), 0);
+    end();
+}
+
+void HGContext::setBevelJoins()
+{
+    cairo_set_line_join(begin(), CAIRO_LINE_JOIN_BEVEL);
+    end();
+}
+
 void HGContext::moveTo(double x, double y)
 {
     cairo_move_to(begin(), x, y);
@@ -87,6 +107,42 @@ void HGContext::moveTo(double x, double y)
 void HGContext::lineTo(double x, double y)
 {
     cairo_line_to(begin(), x, y);
+    end();
+}
+
+void HGContext::addPath(const HGPath* path)
+{
+    cairo_t* context = begin();
+    HGPoint start;
+    for (const auto& [type, end, controls] : path->elements()) {
+        auto [a, b] = controls;
+        switch (type) {
+        case HGPathElementType::Move:
+            cairo_move_to(context, end.x, end.y);
+            break;
+        case HGPathElementType::Line:
+            cairo_line_to(context, end.x, end.y);
+            break;
+        case HGPathElementType::QuadCurve: // as a cubic one
+            cairo_curve_to(context, start.x + (a.x - start.x) * 2 / 3,
+                start.y + (a.y - start.y) * 2 / 3, end.x + (a.x - end.x) * 2 / 3,
+                end.y + (a.y - end.y) * 2 / 3, end.x, end.y);
+            break;
+        case HGPathElementType::Curve:
+            cairo_curve_to(context, a.x, a.y, b.x, b.y, end.x, end.y);
+            break;
+        case HGPathElementType::Close:
+            cairo_close_path(context);
+            break;
+        }
+        start = end;
+    }
+    this->end();
+}
+
+void HGContext::fillPath()
+{
+    cairo_fill(begin());
     end();
 }
 

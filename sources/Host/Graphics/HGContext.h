@@ -3,7 +3,11 @@
 #include "Host/Base/HBObject.h"
 #include "Host/Graphics/HGRect.h"
 
+#include <initializer_list>
+
 struct _cairo;
+
+struct HGPath;
 
 extern HBClass kHGContextClass;
 
@@ -18,9 +22,14 @@ struct HGContext : HBObject {
     HGRect clipBoundingBox();
 
     void setStrokeGray(double gray, double alpha);
+    void setColor(double red, double green, double blue, double alpha); // of lines and areas
+    void setDashes(std::initializer_list<double> lengths); // of lines and gaps; none: whole lines
+    void setBevelJoins(); // of lines, which have sharp corners at first
     void moveTo(double x, double y);
     void lineTo(double x, double y);
+    void addPath(const HGPath* path);
     void strokePath(); // and forgets it, as all that draws does
+    void fillPath();
     void strokeRect(const HGRect& rect);
 
     _cairo* cairo = nullptr;

@@ -28,9 +28,15 @@ HBRef<HGPDFContext> HGPDFContextCreate(
     return HBCreate<HGPDFContext>(path, page, title, creator);
 }
 
+void HGPDFContextBeginNextPage(HGPDFContext* context)
+{
+    cairo_show_page(context->cairo);
+}
+
 bool HGPDFContextFinish(HGPDFContext* context, HBRef<HBError>* error)
 {
     cairo_surface_t* surface = cairo_get_target(context->cairo);
+    cairo_show_page(context->cairo); // also an empty one
     cairo_surface_finish(surface);
     cairo_status_t status = cairo_surface_status(surface);
     if (status == CAIRO_STATUS_SUCCESS || status == CAIRO_STATUS_WRITE_ERROR)

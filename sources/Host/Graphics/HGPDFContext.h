@@ -5,7 +5,7 @@
 
 extern HBClass kHGPDFContextClass;
 
-// A PDF file of one page.
+// A PDF file. All its pages have one size.
 struct HGPDFContext : HGContext {
     static constexpr HBClass& kClass = kHGPDFContextClass;
 
@@ -16,9 +16,11 @@ protected:
         const std::string& creator);
 };
 
-// The page shows what is drawn inside its rectangle, in points.
+// Pages show what is drawn inside their rectangle, in points.
 HBRef<HGPDFContext> HGPDFContextCreate(std::string_view path, const HGRect& page,
     const std::string& title, const std::string& creator);
+
+void HGPDFContextBeginNextPage(HGPDFContext* context);
 
 // Writes the file. Without this call there is none.
 bool HGPDFContextFinish(HGPDFContext* context, HBRef<HBError>* error = nullptr);

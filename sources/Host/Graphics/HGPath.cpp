@@ -123,11 +123,8 @@ HGRect HGPath::boundingBox() const
     };
     for (const HGPathElement& element : list) {
         include(element.end);
-        if (element.type == HGPathElementType::QuadCurve
-            || element.type == HGPathElementType::Curve)
-            include(element.controls[0]);
-        if (element.type == HGPathElementType::Curve)
-            include(element.controls[1]);
+        for (int i = 0; i < element.controlCount(); i++)
+            include(element.controls[i]);
     }
     return {low.x, low.y, high.x - low.x, high.y - low.y};
 }

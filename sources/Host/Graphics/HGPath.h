@@ -11,8 +11,13 @@ enum class HGPathElementType { Move, Line, QuadCurve, Curve, Close };
 
 struct HGPathElement {
     HGPathElementType type;
-    HGPoint end;         // of a closing element, the beginning of its outline
-    HGPoint controls[2]; // one of a quadratic curve, two of a cubic one
+    HGPoint end; // of a closing element, the beginning of its outline
+    HGPoint controls[2];
+
+    int controlCount() const
+    {
+        return type == HGPathElementType::Curve ? 2 : type == HGPathElementType::QuadCurve ? 1 : 0;
+    }
 };
 
 // Outlines of lines and curves, with y up. Each begins with a move: where a line or curve follows

@@ -5,6 +5,11 @@ struct HGPoint {
     bool operator==(const HGPoint&) const = default;
 };
 
+struct HGSize {
+    double width = 0, height = 0;
+    bool operator==(const HGSize&) const = default;
+};
+
 struct HGRect {
     double x = 0, y = 0, width = 0, height = 0;
     bool operator==(const HGRect&) const = default;

@@ -110,3 +110,55 @@ TEST(ZDRShape, IsClosedHoweverOutlinesLie)
         EXPECT_TRUE(SolidMesh(mesh).isClosed());
     }
 }
+
+TEST(ZDRShape, IsFiniteForAnyNumbers)
+{
+    const float numbers[] = {0, -1, 1e-30f, 1e30f, INFINITY, NAN, 2};
+    auto path = HGPathCreate(), many = HGPathCreate(), closes = HGPathCreate();
+    path->addEllipse({0, 0, 10, 20});
+    path->addRect({3, 3, 4, 4});
+    for (int i = 0; i < 10000; i++) {
+        many->lineTo({5, 5});
+        closes->close();
+    }
+    auto check = [](const ZDRShapeParameters& parameters) {
+        auto mesh = ZDRMeshCreateShape(ZDRShapeCreate(parameters).get(), parameters);
+        for (int semantic :
+            {kZDRMeshSemanticVertex, kZDRMeshSemanticNormal, kZDRMeshSemanticTexcoord}) {
+            ZDRVertexReader values(
+                ZDRMeshGetSourceWithSemanticAtIndex(mesh, ZDRMeshSourceSemantic(semantic), 0));
+            for (int64_t i = 0; i < values.count(); i++) {
+                ZDRVector3 value = values.vector3(i);
+                ASSERT_TRUE(std::isfinite(value.x + value.y + value.z)) << semantic;
+            }
+        }
+        EXPECT_TRUE(SolidMesh(mesh).isClosed() || parameters.extrusionDepth <= 0
+            || !std::isfinite(parameters.extrusionDepth));
+    };
+    for (float number : numbers) {
+        SCOPED_TRACE(number);
+        for (float ZDRShapeParameters::*member : {&ZDRShapeParameters::flatness,
+                 &ZDRShapeParameters::extrusionDepth, &ZDRShapeParameters::chamferRadius,
+                 &ZDRShapeParameters::maxDiscretizedStraightLineLength}) {
+            ZDRShapeParameters parameters;
+            parameters.path = path;
+            parameters.extrusionDepth = 4;
+            parameters.chamferRadius = 1;
+            parameters.*member = number;
+            check(parameters);
+        }
+        ZDRShapeParameters parameters;
+        parameters.extrusionDepth = 4;
+        parameters.chamferRadius = 1;
+        parameters.path = HGPathCreate();
+        parameters.path->addRect({number, 0, 10, 10});
+        parameters.path->addRect({0, 0, number, 10});
+        check(parameters);
+    }
+    for (HGPath* odd : {many.get(), closes.get()}) {
+        ZDRShapeParameters parameters;
+        parameters.extrusionDepth = 4;
+        parameters.path = odd;
+        check(parameters);
+    }
+}

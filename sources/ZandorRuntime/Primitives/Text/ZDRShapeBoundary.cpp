@@ -167,13 +167,6 @@ private:
 
 using Elements = std::span<const HGPathElement>;
 
-static int controlCount(const HGPathElement& element)
-{
-    return element.type == HGPathElementType::Curve    ? 2
-        : element.type == HGPathElementType::QuadCurve ? 1
-                                                       : 0;
-}
-
 static std::vector<Elements> split(Elements elements)
 {
     std::vector<Elements> outlines;
@@ -196,7 +189,7 @@ static bool measure(Elements outline, ZDRVector2& low, ZDRVector2& high)
 {
     ZDRVector2 ownLow = low, ownHigh = high;
     for (const HGPathElement& element : outline) {
-        for (int i = -1; i < controlCount(element); i++) {
+        for (int i = -1; i < element.controlCount(); i++) {
             ZDRVector2 point = vector(i < 0 ? element.end : element.controls[i]);
             if (!(std::abs(point.x) < kLargestCoordinate && std::abs(point.y) < kLargestCoordinate))
                 return false;

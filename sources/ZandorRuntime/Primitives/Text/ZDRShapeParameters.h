@@ -20,4 +20,6 @@ struct ZDRShapeParameters {
     float maxDiscretizedStraightLineLength = FLT_MAX;
     HBRef<HGPath> path;
     HBRef<HGPath> chamferProfile; // null: a quarter of a circle
+
+    bool operator==(const ZDRShapeParameters&) const = default; // the very same paths
 };

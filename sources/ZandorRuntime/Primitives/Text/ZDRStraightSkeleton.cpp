@@ -288,10 +288,12 @@ private:
         ZDRVector2 fromStart = corner.place - start.place, fromEnd = corner.place - end.place;
         double closing = cross(start.velocity - corner.velocity, along);
         double time = cross(fromStart, along) / closing;
-        if (std::abs(closing) > 1e-5 && time >= 0
-            && ZDRVector2Dot(fromStart + (corner.velocity - start.velocity) * time, along) >= 0
-            && ZDRVector2Dot(fromEnd + (corner.velocity - end.velocity) * time, along) <= 0
-            && time < splits[number].time)
+        double beyondStart =
+            ZDRVector2Dot(fromStart + (corner.velocity - start.velocity) * time, along);
+        double beyondEnd = ZDRVector2Dot(fromEnd + (corner.velocity - end.velocity) * time, along);
+        double tolerance = 1e-6 * size; // corners can run straight into each other
+        if (std::abs(closing) > 1e-5 && time >= 0 && time < splits[number].time
+            && beyondStart >= -tolerance && beyondEnd <= tolerance)
             splits[number] = {time, edge};
     }
 
