@@ -21,17 +21,10 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
-#include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
-#include "ZandorRuntime/Engine/FX/ZDRFXRenderGraph.h"
-#include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
-#include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
-#include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
-#include "ZandorRuntime/Engine/ZDRDebugInfos.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
-#include "ZandorRuntime/Engine/ZDRProfiler.h"
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
@@ -146,80 +139,6 @@ void ZDRSkinnerGetBoundingBox(ZDRSkinner*, ZDRNode*, ZDRAABB* box)
 HBRef<ZDRFXDeformerManager> ZDRFXDeformerManagerCreate()
 {
     return nullptr;
-}
-
-// The engine
-
-constinit HBClass kZDRFXContextContextClass{.name = "ZDRFXContext"};
-constinit HBClass kZDRDebugInfosContextClass{.name = "ZDRDebugInfos"};
-
-HBRef<ZDRFXContext> ZDRFXContextCreate()
-{
-    return HBCreate<ZDRFXContext>();
-}
-void ZDRFXContextCleanup(ZDRFXContext*, ZDREngineContext*) { }
-
-HBRef<ZDRDebugInfos> ZDRDebugInfosCreate(ZDREngineContext*)
-{
-    return HBCreate<ZDRDebugInfos>();
-}
-void ZDRDebugInfosDestroyResources(ZDRDebugInfos*) { }
-
-void ZDRDebugInfosDrawBox(ZDRDebugInfos*, const ZDRAABB&, const ZDRMatrix4x4*, const ZDRColor4&) { }
-void ZDRDebugInfosDrawSphere(
-    ZDRDebugInfos*, const ZDRSphere&, const ZDRMatrix4x4*, const ZDRColor4&)
-{
-}
-void ZDRDebugInfosDrawAxes(ZDRDebugInfos*, const ZDRMatrix4x4&) { }
-void ZDRDebugInfosCommit(ZDRDebugInfos*) { }
-
-void ZDRProfilerCreate(void*, size_t) { }
-void ZDRProfilerEnable(bool) { }
-void ZDRProfilerCleanup() { }
-
-constinit HBClass kZDRFXRenderPassContextClass{.name = "ZDRFXRenderPass"};
-
-HBString* const kZDRFXRenderPassPointOfView = "pointOfView"_hb;
-HBString* const kZDRFXRenderPassIgnoreInfiniteFloor = "ignoreInfiniteFloor"_hb;
-HBString* const kZDRFXRenderPassNoJittering = "noJittering"_hb;
-HBString* const kZDRFXRenderPassMaterialKey = "material"_hb;
-
-HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreate()
-{
-    return HBCreate<ZDRFXRenderPass>();
-}
-HBObject* ZDRFXRenderPassGetInput(const ZDRFXRenderPass* pass, const HBString* key)
-{
-    return pass->inputs ? pass->inputs->get(key) : nullptr;
-}
-bool ZDRFXRenderPassGetEnable(const ZDRFXRenderPass* pass)
-{
-    return !pass->isDisabled;
-}
-bool ZDRFXRenderPassIsOverridingPrograms(const ZDRFXRenderPass*)
-{
-    return false;
-}
-ZDRRendererElementProgramHashCode* ZDRFXRenderPassGetOverridingProgramHashCode(
-    ZDRFXRenderPass*, ZDRRendererElement*, ZDREngineContext*)
-{
-    return nullptr;
-}
-ZDRFXRenderPass* ZDRFXContextGetMainPass(const ZDRFXContext* context)
-{
-    return context->mainPass;
-}
-ZDRNode* ZDRFXContextGetMirrorNode(const ZDRFXContext* context)
-{
-    return context->mirrorNode;
-}
-bool ZDRFXContextGetEnableTemporalSMAA(const ZDRFXContext*)
-{
-    return false;
-}
-uint32_t ZDRFXContextGetSMAAJitteringSeed(const ZDRFXContext*)
-{
-    return 0;
 }
 
 // Documents

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Host/GL/HGLContext.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
 #include "ZandorRuntime/Math/ZDRAABB.h"
 #include "ZandorRuntime/Math/ZDRColor4.h"
@@ -27,6 +28,7 @@ struct ZDRDebugInfos : HBObject {
     };
 
     ZDREngineContext* engineContext = nullptr; // not retained
+    HBWeak<HGLContext> glContext;              // that of the vertex arrays
     HBRef<ZDRFXGLSLProgram> program;
     Lines lists[2]; // in world space, and on the screen from -1 to 1
 };
