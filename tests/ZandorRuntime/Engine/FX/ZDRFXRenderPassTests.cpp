@@ -4,6 +4,7 @@
 #include "LogLines.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderGraph.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassCopy.h"
 #include "ZandorRuntime/Engine/ResourceManager/GPUFixture.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
@@ -153,6 +154,41 @@ TEST_P(RenderPasses, LeaveTheColourThatFramesAreClearedWith)
         for (const auto& each : {pass, copy})
             ZDRFXRenderPassCleanup(each, engine);
     }
+}
+
+// Greens of 60, 120 and 180 have means of 60, 90 and 120.
+TEST_P(RenderPasses, AccumulateFrames)
+{
+    static float green;
+    ZDRFXRenderPassCallbacks callbacks;
+    callbacks.execute = [](ZDRFXRenderPass*, ZDREngineContext*, double) {
+        glClearColor(0, green, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        return true;
+    };
+    auto scene = ZDRFXRenderPassCreateWithName("scene"_hb, &callbacks);
+    auto accumulation = ZDRFXRenderPassCreateAccumPass(graph);
+    connect(scene, accumulation);
+    GLPicture picture(64, 64);
+    uint16_t& iteration = fxContext()->jitterIteration;
+    for (int round = 0; round < 2; round++) { // the second begins anew
+        for (iteration = 0; iteration < 3; iteration++) {
+            green = float(60 * (iteration + 1)) / 255;
+            bool isSkipped = round == 1 && iteration == 1;
+            ZDRFXRenderPassSetInput(
+                accumulation, kZDRFXJitteringSkipUpdateOutput, isSkipped ? kHBTrue : kHBFalse);
+            run(scene);
+            run(accumulation);
+            EXPECT_NEAR(readPixel(32, 32)[1], isSkipped ? 60 : 60 + 30 * iteration, 1);
+        }
+        glClear(GL_COLOR_BUFFER_BIT);
+        ZDRFXRenderAccumPassUpdateFramebuffer(accumulation, engine);
+        EXPECT_NEAR(readPixel(32, 32)[1], 120, 1);
+    }
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    for (const auto& pass : {scene, accumulation})
+        ZDRFXRenderPassCleanup(pass, engine);
+    EXPECT_EQ(engine->rendererContext->stats.fboCount, 0u);
 }
 
 TEST_P(RenderPasses, SayWhatACopyLacks)
