@@ -274,6 +274,8 @@ static void applyToNode(ZDREntity* entity, uint64_t word, void* context)
     bool isShown = word & kZDREngineEventNodeShown;
     if (word & kZDREngineEventCamera || (isShown && node->flags & kZDRNodeHasCamera))
         pipeline->cameraChangeCount++;
+    if (ZDRNodeIsHiddenOrIsHiddenByAncestor(node))
+        return; // it is announced again when it is shown
     if (isShown && !node->rendererElementSpan)
         return ZDREnginePipelineAddNodeToRendering(pipeline, node);
 

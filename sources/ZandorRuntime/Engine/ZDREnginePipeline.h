@@ -49,7 +49,8 @@ struct ZDREnginePipeline : HBObject {
     // Trees are drawn inside of others, for pictures that materials show and by delegates.
     struct Level {
         HBRef<ZDRRendererElementState> elementState;
-        std::vector<ZDRRendererElementReference> visibleElements;
+        std::vector<ZDRRendererElementReference> visibleElements; // with room for all there are
+        uint32_t visibleCount = 0;                                // of the last tree
     };
     Level levels[kZDRMaximumRenderingDepth];
     uint32_t depth = 0; // 0 at rest

@@ -99,6 +99,7 @@ static std::span<const ZDRRendererElementReference> findElements(
     ZDREngineCulling culling = makeCulling(tree, root);
     culling.elements = level.visibleElements.data();
     ZDREnginePipelineCull(culling);
+    level.visibleCount = culling.elementCount;
     double culled = HBClockNow();
     stats.cullTime += culled - start;
 

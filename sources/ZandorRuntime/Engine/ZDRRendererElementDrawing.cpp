@@ -257,10 +257,10 @@ static ZDRMatrix4x4 worldToCubeWorld(const ZDRScene* scene)
     return matrix;
 }
 
-static float secondsSinceTheFirstFrame(const ZDREngineContext* context)
+double ZDRRendererElementStateGetFirstTime(double now)
 {
-    static const double start = context->systemTime;
-    return float(context->systemTime - start);
+    static const double first = now;
+    return first;
 }
 
 void Drawing::sendFrame()
@@ -268,7 +268,8 @@ void Drawing::sendFrame()
     const ZDREngineContext* context = state->engineContext;
     if (context->zFar != context->zNear)
         send(kZRange, float(1 / (context->zFar - context->zNear)));
-    send(kTime, secondsSinceTheFirstFrame(context));
+    double now = context->systemTime;
+    send(kTime, float(now - ZDRRendererElementStateGetFirstTime(now)));
     send(kProjection, state->projection);
     sendInverse(kInverseProjection, state->projection);
     send(kView, state->view);

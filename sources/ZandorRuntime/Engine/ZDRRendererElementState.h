@@ -77,3 +77,7 @@ void ZDRRendererElementStateReset(ZDRRendererElementState* state, ZDREngineConte
 
 int32_t ZDRRendererElementStateGetForcedCullMode(const ZDRRendererElementState* state);
 void ZDRRendererElementStateSetForcedCullMode(ZDRRendererElementState* state, int32_t mode);
+
+// The system time of the first frame that anybody has drawn, from which `u_time` counts. The
+// argument is that of the present one.
+double ZDRRendererElementStateGetFirstTime(double now);

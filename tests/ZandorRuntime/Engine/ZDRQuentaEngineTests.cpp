@@ -2,15 +2,18 @@
 
 #include "GLProfiles.h"
 #include "LogLines.h"
+#include "MaterialSquare.h"
 #include "PictureFiles.h"
-#include "SceneRenderer.h"
+#include "ZandorRuntime/Core/MeshFixtures.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRLOD.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
+#include "ZandorRuntime/Utils/ZDRHitTest.h"
 
 #include <functional>
 #include <numbers>
+#include <random>
 
 namespace {
 
@@ -228,13 +231,6 @@ TEST_P(DrawingScenes, ShineSpots)
         expectNear(renderer.at(x, 32), same(0), "outside");
 }
 
-static HBRef<ZDRImage> makePixel(const Pixel& color)
-{
-    std::vector<uint8_t> bytes(color.begin(), color.end());
-    auto file = encodePicture("png", 1, 1, 4, bytes);
-    return ZDRImageCreateWithData(HBDataCreate(file.data(), int64_t(file.size())).get());
-}
-
 TEST_P(DrawingScenes, ProjectThePictureOfEachSpot)
 {
     LitPlane setting;
@@ -377,5 +373,137 @@ TEST_P(DrawingScenes, ChooseLevelsOfDetailByDistance)
         moveTo(ZDRSceneGetRootNode(scene)->firstChild, {0, 0, distance});
         renderer.frame();
         EXPECT_EQ(renderer.at(32, 32), color) << distance;
+    }
+}
+
+// What picking finds at a place is what is seen there
+
+namespace {
+
+// Planes and boxes, turned and scaled, some of them below others.
+class Heap {
+public:
+    explicit Heap(uint32_t seed)
+        : random(seed)
+    {
+        std::vector<HBRef<ZDRNode>> nodes;
+        for (int i = 0; i < 60; i++) {
+            auto node = makeNode();
+            ZDRNode* parent = ZDRSceneGetRootNode(scene);
+            if (i && pick(2)) {
+                ZDRNode* other = nodes[pick(nodes.size())];
+                parent = ZDRNodeGetDepth(other) < 5 ? other : parent;
+            }
+            ZDRNodeAddChildNode(parent, node);
+            nodes.push_back(node);
+        }
+        ZDRNode* eye = ZDRSceneGetRootNode(scene)->firstChild;
+        moveTo(eye, {0, 0, 12});
+        if (pick(2)) {
+            ZDRProjectionInfos* projection = ZDRCameraGetProjectionInfosPtr(ZDRNodeGetCamera(eye));
+            ZDRProjectionInfosSetOrtho(projection, true);
+            ZDRProjectionInfosSetOrthographicScale(projection, 8);
+        }
+    }
+
+    HBRef<ZDRScene> scene = makeScene({});
+
+private:
+    size_t pick(size_t count) { return random() % count; }
+    double real(double from, double to)
+    {
+        return std::uniform_real_distribution<double>(from, to)(random);
+    }
+
+    HBRef<ZDRMesh> makeBody()
+    {
+        if (pick(2))
+            return makeQuad();
+        std::vector<float> corners;
+        for (int corner = 0; corner < 8; corner++) {
+            for (int axis = 0; axis < 3; axis++)
+                corners.push_back(corner >> axis & 1 ? 1.0f : -1.0f);
+        }
+        return makeMesh({makeSource(kZDRMeshSemanticVertex, 3, corners)},
+            {makeElement(kZDRMeshElementTriangles, {1, 3, 7, 1, 7, 5, 0, 4, 6, 0, 6, 2}),
+                makeElement(kZDRMeshElementTriangles, {2, 6, 7, 2, 7, 3, 0, 1, 5, 0, 5, 4}),
+                makeElement(kZDRMeshElementTriangles, {4, 5, 7, 4, 7, 6, 0, 2, 3, 0, 3, 1})});
+    }
+
+    HBRef<ZDRNode> makeNode()
+    {
+        auto geometry = ZDRGeometryCreate();
+        ZDRGeometrySetMesh(geometry, makeBody().get());
+        for (size_t count = 1 + pick(3); count; count--) {
+            auto material = makeMaterial(
+                {float(pick(256)) / 255, float(pick(256)) / 255, float(pick(256)) / 255, 1});
+            ZDRMaterialSetDoubleSided(material, !pick(4));
+            ZDRMaterialSetCullMode(material, pick(4) ? kZDRCullModeBack : kZDRCullModeFront);
+            ZDRGeometryAppendMaterial(geometry, material);
+        }
+        auto node = ZDRNodeCreate();
+        ZDRNodeSetGeometry(node, geometry);
+        moveTo(node, {real(-4, 4), real(-4, 4), real(-4, 4)});
+        turn(node, {real(0, 360), real(0, 360), real(0, 360)});
+        ZDRTransformsSetScale(
+            ZDRNodeGetTransform(node), {real(0.5, 1.5), real(0.5, 1.5), real(0.5, 1.5)});
+        return node;
+    }
+
+    std::mt19937 random;
+};
+
+using Hit = std::pair<const ZDRNode*, int64_t>; // a node and an element of its mesh
+
+} // namespace
+
+static Hit pickAt(const HBRef<ZDRScene>& scene, double x, double y)
+{
+    auto results = ZDRSceneCreateHitTestResultsAtPoint(
+        scene, ZDRSceneGetRootNode(scene)->firstChild, nullptr, x, y, 64, 64);
+    auto nearest = results ? results->at<ZDRHitTestResult>(0) : nullptr;
+    return nearest ? Hit{nearest->node, nearest->geometryIndex} : Hit{};
+}
+
+static Pixel colorOf(const Hit& hit)
+{
+    if (!hit.first)
+        return same(255);
+    const ZDRColor4* color = ZDREffectCommonProfileGetColor(
+        ZDRMaterialGetCommonProfile(
+            ZDRGeometryGetMaterialAtIndex(ZDRNodeGetGeometry(hit.first), hit.second)),
+        kZDREffectPropertyDiffuse);
+    return {int32_t(std::lround(color->r * 255)), int32_t(std::lround(color->g * 255)),
+        int32_t(std::lround(color->b * 255)), 255};
+}
+
+TEST_P(DrawingScenes, ShowWhatPickingFinds)
+{
+    for (int i = 0; i < 5; i++) {
+        uint32_t seed = std::random_device()();
+        SCOPED_TRACE(seed);
+        Heap heap(seed);
+        SceneRenderer renderer(GetParam(), heap.scene);
+        renderer.frame();
+        std::vector<Hit> hits;
+        for (int y = 0; y < 64; y++) {
+            for (int x = 0; x < 64; x++)
+                hits.push_back(pickAt(heap.scene, x + 0.5, 63.5 - y));
+        }
+        int compared = 0;
+        for (int y = 1; y < 63; y++) {
+            for (int x = 1; x < 63; x++) {
+                bool isInside = true;
+                for (int k = 0; k < 9; k++)
+                    isInside &= hits[(y + k / 3 - 1) * 64 + x + k % 3 - 1] == hits[y * 64 + x];
+                if (!isInside)
+                    continue;
+                compared++;
+                Pixel expected = colorOf(hits[y * 64 + x]), pixel = renderer.at(x, y);
+                for (int channel = 0; channel < 3; channel++)
+                    ASSERT_NEAR(pixel[channel], expected[channel], 1) << x << ", " << y;
+            }
+        }
+        EXPECT_GT(compared, 1000);
     }
 }

@@ -1,5 +1,6 @@
 #include "GLPicture.h"
 #include "GLProfiles.h"
+#include "LogLines.h"
 #include "MaterialSquare.h"
 #include "PictureFiles.h"
 
@@ -9,6 +10,8 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRGLSL.h"
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRUberShader.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
+#include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
+#include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 
 #include <epoxy/egl.h>
@@ -158,9 +161,9 @@ static const MaterialCase kUnevenCases[] = {
     {"blinn", [](auto& s) { makeShiny(s, kZDRLightingModelBlinn); }, same(207)},
 };
 
-static void expectMaterial(ZDRRendererContext* context, const MaterialCase& test, bool perPixel)
+static void expectMaterial(int32_t profile, const MaterialCase& test, bool perPixel)
 {
-    MaterialSquare square(context);
+    MaterialSquare square(profile);
     ZDREffectCommonProfileSetLightingModel(square.profile, kZDRLightingModelLambert);
     ZDREffectCommonProfileSetPerPixelLit(square.profile, perPixel);
     square.setColor(kZDREffectPropertyDiffuse, grey(0.5f));
@@ -172,15 +175,15 @@ static void expectMaterial(ZDRRendererContext* context, const MaterialCase& test
 TEST_P(UberShader, LightsPixels)
 {
     for (const MaterialCase& test : kEvenCases)
-        expectMaterial(context, test, true);
+        expectMaterial(GetParam(), test, true);
     for (const MaterialCase& test : kUnevenCases)
-        expectMaterial(context, test, true);
+        expectMaterial(GetParam(), test, true);
 }
 
 TEST_P(UberShader, LightsVertices)
 {
     for (const MaterialCase& test : kEvenCases)
-        expectMaterial(context, test, false);
+        expectMaterial(GetParam(), test, false);
 }
 
 struct TransparencyCase {
@@ -243,7 +246,7 @@ TEST_P(UberShader, LetsTheBackgroundThrough)
 {
     for (const TransparencyCase& test : kTransparencyCases) {
         for (float opacity : {1.0f, 0.5f}) {
-            MaterialSquare square(context);
+            MaterialSquare square(GetParam());
             ZDREffectCommonProfileSetLightingModel(square.profile, kZDRLightingModelConstant);
             ZDREffectCommonProfileSetTransparencyMode(square.profile, test.mode);
             square.setColor(kZDREffectPropertyDiffuse, {1, 0, 0, 1});
@@ -285,7 +288,7 @@ static constexpr std::string_view kFragmentLevel =
 
 TEST_P(UberShader, SharesUniformsBetweenModifiersButNotBetweenMaterials)
 {
-    MaterialSquare square(context);
+    MaterialSquare square(GetParam());
     makeWhite(square);
     auto modifiers = HBArrayCreate({modifier(kZDRShaderModifierSurface, kSurfaceLevel).get(),
         modifier(kZDRShaderModifierFragment, kFragmentLevel).get()});
@@ -299,10 +302,9 @@ TEST_P(UberShader, SharesUniformsBetweenModifiersButNotBetweenMaterials)
 
 TEST_P(UberShader, AsksTheOwnerOfAModifierForItsValues)
 {
-    MaterialSquare square(context);
+    MaterialSquare square(GetParam());
     makeWhite(square);
-    auto geometry = ZDRGeometryCreate();
-    ZDRNodeSetGeometry(square.node, geometry);
+    ZDRGeometry* geometry = square.geometry;
     auto modifiers = HBArrayCreate({modifier(kZDRShaderModifierSurface, kSurfaceLevel).get()});
     setLevel(square.material, 0.25f);
     setLevel(geometry, 0.75f);
@@ -353,7 +355,7 @@ TEST_P(UberShader, PutsModifiersAtTheirPlaces)
 {
     for (const ModifierCase& test : kModifierCases) {
         for (bool perPixel : {true, false}) {
-            MaterialSquare square(context);
+            MaterialSquare square(GetParam());
             makeWhite(square);
             square.time = 0.2;
             if (test.entryPoint == kZDRShaderModifierLightingModel) {
@@ -371,7 +373,7 @@ TEST_P(UberShader, PutsModifiersAtTheirPlaces)
 // Red, green; moved to the left by half a picture.
 TEST_P(UberShader, GivesModifiersTheirPictures)
 {
-    MaterialSquare square(context);
+    MaterialSquare square(GetParam());
     makeWhite(square);
     square.setPixel(kZDREffectPropertyDiffuse, {255, 255, 255, 255}); // on the first unit
     auto reads = modifier(kZDRShaderModifierSurface,
@@ -391,7 +393,7 @@ TEST_P(UberShader, GivesModifiersTheirPictures)
 // Without a transparent colour there is none, whoever reads it.
 TEST_P(UberShader, ShowsWhatAModifierLeavesOpaque)
 {
-    MaterialSquare square(context);
+    MaterialSquare square(GetParam());
     makeWhite(square);
     ZDREffectCommonProfileSetTransparencyMode(square.profile, kZDRTransparencyModeRGBZero);
     square.setColor(kZDREffectPropertyTransparent, grey(0));
@@ -566,10 +568,11 @@ TEST(UberShaderTexts, CompileForEmbeddedSystems)
 // One joint stays, one moves by 2, and the vertex hangs on both.
 TEST_P(UberShader, BendsVerticesBetweenTheirJoints)
 {
-    MaterialSquare square(context);
-    makeWhite(square);
+    auto material = makeMaterial(grey(1));
     auto code = HBCreate<ZDRRendererElementProgramHashCode>();
-    code->key = square.makeHashCode()->key;
+    code->key =
+        ZDRRendererElementProgramHashCodeCreate(nullptr, nullptr, nullptr, nullptr, true, material)
+            ->key;
     code->key.node = 2;
     auto program = ZDRUberShaderCreateProgram(context->profile, code);
     uint32_t name = ZDRCreateProgramObject(context, textOf(program, kZDRFXShaderStageVertex),
@@ -612,7 +615,8 @@ TEST_P(UberShader, BendsVerticesBetweenTheirJoints)
 // GL refuses to draw while samplers of two kinds read from one unit.
 TEST_P(UberShader, DrawsWithACubeMapThatNobodyBinds)
 {
-    MaterialSquare square(context);
+    LogLines log; // it has no faces
+    MaterialSquare square(GetParam());
     makeWhite(square);
     square.setPixel(kZDREffectPropertyDiffuse, {255, 0, 0, 255});
     ZDREffectCommonProfileSetImage(square.profile, kZDREffectPropertyReflective,
