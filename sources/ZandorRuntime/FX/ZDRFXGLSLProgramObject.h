@@ -27,7 +27,7 @@ struct ZDRFXGLSLProgramObject : ZDRVRAMResource {
         uint32_t type = 0; // GL's
         union {
             float floats[16];
-            int32_t integers[4];
+            int32_t integers[16];
         };
         bool isReplaced = false; // by a value that an element brought
         bool isInUse = false;    // the element that is being drawn brought it

@@ -110,6 +110,7 @@ private:
     void addProperty(int32_t property);
     uint32_t textureCode(int32_t property, const ZDREffectSlot* slot);
     uint32_t contentCode(const ZDREffectSlot* slot) const;
+    bool hasEffect(int32_t property, uint32_t code) const;
     bool isEnabled(int32_t property, uint32_t code) const;
     void addCustomSlots(const ZDREntity* owner);
     void addCustomSlot(HBString* name, const ZDREffectSlot* slot);
@@ -288,11 +289,9 @@ uint32_t Builder::textureCode(int32_t property, const ZDREffectSlot* slot)
     return isTransformed ? code | kZDRHashedPropertyHasTransform : code;
 }
 
-bool Builder::isEnabled(int32_t property, uint32_t code) const
+// Whether the property changes a pixel, if the lighting model has it at all.
+bool Builder::hasEffect(int32_t property, uint32_t code) const
 {
-    int32_t model = key.lightsCount ? profile->lightingModel : kZDRLightingModelNone;
-    if (!ZDREffectCommonProfileIsEffectPropertyEnabledForLightingModel(model, property))
-        return false;
     bool isAOne = profile->transparencyMode == kZDRTransparencyModeAOne;
     bool isTransparent = property == kZDREffectPropertyTransparent;
     // Without intensity there is nothing left, which in this mode means invisible.
@@ -300,7 +299,6 @@ bool Builder::isEnabled(int32_t property, uint32_t code) const
     if (needsIntensity && code & kZDRHashedPropertyHasIntensity
         && profile->slots[property]->intensity == 0)
         return false;
-    bool hasTexture = code & kZDRHashedPropertyHasTexture;
     switch (property) {
     case kZDREffectPropertyIndexOfRefraction:
     case kZDREffectPropertyFresnelExponent:
@@ -308,24 +306,35 @@ bool Builder::isEnabled(int32_t property, uint32_t code) const
     case kZDREffectPropertyDiffuse:
         return true;
     case kZDREffectPropertyTransparent:
-        if (isAOne) {
+        if (isAOne)
             return !(code & kZDRHashedPropertyIsOpaque) || code & kZDRHashedPropertyTextureHasAlpha;
-        }
-        return hasTexture || !(code & kZDRHashedPropertyIsBlack);
-    default:
-        uint32_t neutral = property == kZDREffectPropertyFilter ? kZDRHashedPropertyIsWhite
-                                                                : kZDRHashedPropertyIsBlack;
-        if (!hasTexture && code & neutral)
-            return false;
-        return !(profile->flags & kZDRCommonProfileEnableNormals) || model != kZDRLightingModelNone;
+        break;
+    case kZDREffectPropertyFilter:
+        return code & kZDRHashedPropertyHasTexture || !(code & kZDRHashedPropertyIsWhite);
     }
+    return code & kZDRHashedPropertyHasTexture || !(code & kZDRHashedPropertyIsBlack);
+}
+
+bool Builder::isEnabled(int32_t property, uint32_t code) const
+{
+    if (!hasEffect(property, code))
+        return false;
+    int32_t model = key.lightsCount ? profile->lightingModel : kZDRLightingModelNone;
+    // A pass that wants normals and no light draws little else.
+    constexpr uint32_t kept = 1 << kZDREffectPropertyDiffuse | 1 << kZDREffectPropertyTransparent
+        | 1 << kZDREffectPropertyIndexOfRefraction | 1 << kZDREffectPropertyFresnelExponent;
+    if (profile->flags & kZDRCommonProfileEnableNormals && model == kZDRLightingModelNone
+        && !(kept >> property & 1))
+        return false;
+    return ZDREffectCommonProfileIsEffectPropertyEnabledForLightingModel(model, property);
 }
 
 void Builder::addProperty(int32_t property)
 {
     const ZDREffectSlot* slot =
         property < kZDREffectSlotCount ? profile->slots[property].get() : nullptr;
-    uint32_t code = ZDREffectCommonProfileGetEffectPropertyHashCode(profile, property);
+    uint32_t code = slot ? ZDREffectSlotGetHashCode(slot)
+                         : ZDREffectCommonProfileGetEffectPropertyHashCode(profile, property);
     if (code & kZDRHashedPropertyHasTexture)
         code |= contentCode(slot);
     if (code & kZDRHashedPropertyHasTexture || texcoordMask >> property & 1)
