@@ -9,6 +9,7 @@
 #include "ZandorKit/classes/VORNode.h"
 #include "ZandorKit/classes/VORScene.h"
 #include "ZandorKit/classes/VORSkinner.h"
+#include "ZandorKit/context/VORRenderer.h"
 #include "ZandorKit/materials/VORMaterialProperty.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
@@ -75,6 +76,16 @@ void ZDRConstraintManagerSetConstraintsForKey(ZDRConstraintManager*, HBArray*, Z
 HBRef<ZDRMorpher> ZDRMorpherCreate()
 {
     return HBCreate<ZDRMorpher>();
+}
+HBRef<ZDRMorpher> ZDRMorpherCreateWith(ZDRMorph* morph)
+{
+    auto morpher = HBCreate<ZDRMorpher>();
+    morpher->morph = morph;
+    return morpher;
+}
+ZDRMorph* ZDRMorpherGetMorph(const ZDRMorpher* morpher)
+{
+    return HBCast<ZDRMorph>(morpher->morph);
 }
 void ZDRMorpherInputGeometryDidChange(ZDRMorpher*, ZDRGeometry*) { }
 ZDRGeometry* ZDRMorpherGetMorphedGeometry(const ZDRMorpher*)
@@ -201,43 +212,6 @@ void VORAnimatable::copyAnimationsTo(VORAnimatable*) const { }
 
 // Overridden functions that still do what the base does.
 
-HBRef<VORAnimatable> VORNode::presentationInstance() const
-{
-    return VOREntity::presentationInstance();
-}
-HBRef<VORObject> VORNode::createCopy() const
-{
-    return VOREntity::createCopy();
-}
-void VORNode::copyTo(VORAnimatable* copy) const
-{
-    VOREntity::copyTo(copy);
-}
-void VORNode::syncPeerModel()
-{
-    VOREntity::syncPeerModel();
-}
-void VORNode::didChangeValueForKey(const HBString* key)
-{
-    VOREntity::didChangeValueForKey(key);
-}
-HBRef<HBObject> VORNode::valueForKeyPath(const HBRef<HBString>& keyPath) const
-{
-    return VOREntity::valueForKeyPath(keyPath);
-}
-void VORNode::setValueForKeyPath(const VORBoxed& value, const HBRef<HBString>& keyPath)
-{
-    VOREntity::setValueForKeyPath(value, keyPath);
-}
-VORAnimationTarget VORNode::animationTargetForKeyPath(const HBRef<HBString>& keyPath) const
-{
-    return VOREntity::animationTargetForKeyPath(keyPath);
-}
-HBRef<HBString> VORNode::description() const
-{
-    return VOREntity::description();
-}
-
 void VORLight::copyTo(VORAnimatable* copy) const
 {
     VOREntity::copyTo(copy);
@@ -259,6 +233,12 @@ VORAnimationTarget VORScene::animationTargetForKeyPath(const HBRef<HBString>& ke
 {
     return VORAnimatable::animationTargetForKeyPath(keyPath);
 }
+
+// Renderers
+
+constinit VORClass kVORRendererClass{{.name = "VORRenderer", .base = &kVORObjectClass}};
+
+void VORNode::renderInContext(HGLContext*) const { }
 
 // Skinners, morphers and material properties, as far as nodes, lights and scenes need them
 

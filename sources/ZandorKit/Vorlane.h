@@ -27,4 +27,5 @@
 #include "ZandorKit/classes/VORSkinner.h"
 #include "ZandorKit/classes/VORTransaction.h"
 #include "ZandorKit/classes/VORTransformConstraint.h"
+#include "ZandorKit/context/VORRenderer.h"
 #include "ZandorKit/materials/VORMaterialProperty.h"

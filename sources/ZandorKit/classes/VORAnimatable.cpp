@@ -206,6 +206,7 @@ HBRef<VORObject> VORAnimatable::createCopy() const
     auto copy = VORCreateWithClass(publicClass());
     VORImmediateTransactionScope scope;
     copyTo(copy);
+    copyAnimationsTo(copy);
     return copy;
 }
 
@@ -215,7 +216,6 @@ void VORAnimatable::copyTo(VORAnimatable* copy) const
         if (member.set && !(member.flags & kVORMemberNotCopied))
             member.set(copy, member.get(const_cast<VORAnimatable*>(this)).get());
     });
-    copyAnimationsTo(copy);
 }
 
 // Key paths

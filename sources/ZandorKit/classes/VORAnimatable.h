@@ -54,7 +54,7 @@ protected:
     ~VORAnimatable();
 
     HBRef<VORObject> createCopy() const override;
-    // Inside an immediate transaction: plain values and animations, here.
+    // Inside an immediate transaction: all but the animations, which come last. Plain values, here.
     virtual void copyTo(VORAnimatable* copy) const;
     void copyAnimationsTo(VORAnimatable* copy) const;
 

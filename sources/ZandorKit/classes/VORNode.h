@@ -170,11 +170,25 @@ struct VORNode : VOREntity {
 
 protected:
     VORNode();
+    ~VORNode();
 
-    HBRef<VORObject> createCopy() const override;
     void copyTo(VORAnimatable* copy) const override;
     void syncPeerModel() override;
     void didChangeValueForKey(const HBString* key) override;
+
+private:
+    template <class Row> HBRef<typename Row::Object> attached(const Row& row) const;
+    template <class Row> void attach(const Row& row, HBRef<typename Row::Object> object);
+    template <class T> bool setPart(T* part, const T& value); // of the place; false if it is equal
+    void updateParts() const;
+    HCTransform3D localTransform() const; // into the parent's space: with the pivot
+    std::vector<HBRef<VORNode>>& children() const;
+    HBRef<VORNode> copyTree() const;
+    void copyAnimationsOfTreeTo(VORNode* copy) const;
+    bool collectNodesPassingTest(
+        const VORNodeTest& test, bool recursively, std::vector<HBRef<VORNode>>* found) const;
+    HBRef<VORNode> nodeAtSpecialKey(const HBString* keyPath, HBRef<HBString>* rest) const;
+    void dump(const std::string& indent) const;
 };
 
 // Whether all that the object's node and those below it draw lies in front of the camera. What is

@@ -9,6 +9,34 @@
 #include "ZandorKit/classes/VORNode.h"
 #include "ZandorKit/classes/VORSkinner.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
+
+// What the commands of a node are numbered by; those of plain values stand in its table.
+enum VORNodeCommand : uint32_t {
+    kVORNodeSetPosition = 1,
+    kVORNodeSetRotation = 2,
+    kVORNodeSetQuaternion = 3,
+    kVORNodeSetScale = 4,
+    kVORNodeSetPivot = 5,
+    kVORNodeSetLight = 9,
+    kVORNodeSetCamera = 10,
+    kVORNodeSetSkinner = 11,
+    kVORNodeSetMorph = 12,
+    kVORNodeSetGeometry = 13,
+    kVORNodeSetConstraints = 14,
+    kVORNodeInsertChild = 15,  // the child, and the one before it unless it is the first
+    kVORNodeReplaceChild = 16, // the old one, the new one
+    kVORNodeRemoveChild = 17,
+    kVORNodeSetRendererDelegate = 18,
+    kVORNodeFlatten = 19, // the node whose tree is merged, the geometry that becomes the result
+    kVORNodeSetFilters = 20,
+    kVORNodeSetBoundingBox = 21,
+};
+
+// An apply function. The arguments are runtime objects and values, except for children: their
+// public objects stay known until the runtime's tree is as they say.
+bool VORNodeApplyCommand(
+    HBObject* node, uint64_t commandID, HBObject* arguments, HBString* keyPath, double duration);
 
 struct VORNodeReserved : VOREntityReserved {
     // The place in two forms. Setters write one, getters make the other when it is asked for.
@@ -41,6 +69,7 @@ struct VORNodeReserved : VOREntityReserved {
     HBArrayOf<VORConstraint> constraints;
     HBArrayOf<HBObject> filters;
     HBWeak<VORNodeRendererDelegate> rendererDelegate;
+    HBRef<ZDRRendererDelegate> rendererRecord; // what the runtime knows of it
 
     struct Box {
         VORVector3 minimum, maximum;

@@ -4,6 +4,7 @@
 
 struct ZDRGeometry;
 struct ZDRMesh;
+struct ZDRMorph;
 struct ZDRNode;
 
 extern HBClass kZDRMorpherContextClass;
@@ -11,9 +12,13 @@ extern HBClass kZDRMorpherContextClass;
 // Blends the shapes of a node's geometry.
 struct ZDRMorpher : ZDREntity {
     static constexpr HBClass& kClass = kZDRMorpherContextClass;
+
+    HBRef<HBObject> morph;
 };
 
 HBRef<ZDRMorpher> ZDRMorpherCreate();
+HBRef<ZDRMorpher> ZDRMorpherCreateWith(ZDRMorph* morph);
+ZDRMorph* ZDRMorpherGetMorph(const ZDRMorpher* morpher); // the shapes that it blends
 void ZDRMorpherInputGeometryDidChange(ZDRMorpher* morpher, ZDRGeometry* geometry);
 ZDRGeometry* ZDRMorpherGetMorphedGeometry(const ZDRMorpher* morpher);
 ZDRMesh* ZDRMorpherGetMorphedMesh(const ZDRMorpher* morpher);

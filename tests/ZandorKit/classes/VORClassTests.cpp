@@ -6,11 +6,26 @@
 #include <gtest/gtest.h>
 
 // The classes whose tables are walked.
-static VORClass* const kClasses[] = {&kVORCameraClass};
+static VORClass* const kClasses[] = {&kVORCameraClass, &kVORNodeClass};
+
+namespace {
+
+struct Delegate : VORNodeRendererDelegate {
+    void renderNode(
+        const HBRef<VORNode>&, const HBRef<VORRenderer>&, const HBRef<HBDictionary>&) override
+    {
+    }
+};
+
+} // namespace
 
 // For properties that take only some values of their type.
 static const std::pair<std::string_view, HBRef<HBObject>> kValues[] = {
     {"type", "spot"_hb},
+    {"rendererDelegate", HBCreate<Delegate>()},
+    {"constraints", HBArrayCreate()},
+    {"quaternion", VORBox(VORVector4{0, 0.6, 0, 0.8})},
+    {"filters", HBArrayCreate({"blur"_hb})},
 };
 
 // Another value than a new object has.
@@ -42,8 +57,14 @@ static HBRef<HBObject> valueFor(const VORMember& member, const HBRef<HBObject>& 
 
 // Public objects are told by what they stand for: a presentation object has one of its own for
 // each.
-static bool areSame(const HBRef<HBObject>& a, const HBRef<HBObject>& b)
+static bool areSame(const VORMember& member, const HBRef<HBObject>& a, const HBRef<HBObject>& b)
 {
+    if (member.baseType == kZDRBaseTypeVector4 || member.baseType == kZDRBaseTypeMatrix4x4) {
+        HCTransform3D first{}, second{}; // rounded where one form is made from another
+        return VORWriteValueToTypedBytes(a, &first, member.baseType)
+            && VORWriteValueToTypedBytes(b, &second, member.baseType)
+            && ZDRMatrix4x4Distance(first, second) < 1e-9;
+    }
     auto first = HBCast<VORObject>(a), second = HBCast<VORObject>(b);
     return first && second ? first->coreObject() == second->coreObject() : HBEqual(a, b);
 }
@@ -64,10 +85,11 @@ TEST_P(VORClassTables, LeadToValuesThatReachTheRuntime)
             ZDRSetSceneID(HBCast<ZDREntity>(object->coreObject()).get(), ZDRGetSceneID(scene));
             auto value = valueFor(member, object->valueForKey(member.name));
             object->setValue(value, member.name);
-            EXPECT_TRUE(areSame(object->valueForKey(member.name), value)) << member.name->text();
+            EXPECT_TRUE(areSame(member, object->valueForKey(member.name), value))
+                << member.name->text();
             VORTransaction::flush();
             auto shown = object->presentationInstance()->valueForKey(member.name);
-            EXPECT_TRUE(areSame(shown, value)) << member.name->text();
+            EXPECT_TRUE(areSame(member, shown, value)) << member.name->text();
             EXPECT_EQ(log.take(), std::vector<std::string>()) << member.name->text();
         }
     }

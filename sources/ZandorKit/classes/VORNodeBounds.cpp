@@ -1,0 +1,103 @@
+// Bounding volumes of all that is drawn below a node, worked out from the public objects.
+
+#include "ZandorKit/classes/VORNodeInternal.h"
+
+#include <algorithm>
+#include <optional>
+
+using Box = VORNodeReserved::Box;
+
+static void write(const Box& box, VORVector3* minimum, VORVector3* maximum)
+{
+    *minimum = box.minimum;
+    *maximum = box.maximum;
+}
+
+static void merge(std::optional<Box>* box, const Box& other)
+{
+    if (!*box) {
+        *box = other;
+        return;
+    }
+    Box& own = **box;
+    own.minimum = {std::min(own.minimum.x, other.minimum.x),
+        std::min(own.minimum.y, other.minimum.y), std::min(own.minimum.z, other.minimum.z)};
+    own.maximum = {std::max(own.maximum.x, other.maximum.x),
+        std::max(own.maximum.y, other.maximum.y), std::max(own.maximum.z, other.maximum.z)};
+}
+
+bool VORNode::getBoundingBoxMin(VORVector3* minimum, VORVector3* maximum) const
+{
+    if (isPresentationInstance()) {
+        auto node = nodeRef();
+        ZDREntityLockScene lock(node);
+        return ZDRGetBoundingBox(node, true, minimum, maximum);
+    }
+    if (const Box* fixed = state<VORNodeReserved>().fixedBox.get()) {
+        write(*fixed, minimum, maximum);
+        return true;
+    }
+    std::optional<Box> box;
+    Box part;
+    auto geometry = this->geometry();
+    if (geometry && geometry->getBoundingBoxMin(&part.minimum, &part.maximum))
+        merge(&box, part);
+    for (const auto& child : children()) {
+        if (!child->getBoundingBoxMin(&part.minimum, &part.maximum))
+            continue;
+        Box moved;
+        ZDRTransformBoundingBox(
+            part.minimum, part.maximum, &moved.minimum, &moved.maximum, child->localTransform());
+        merge(&box, moved);
+    }
+    if (box)
+        write(*box, minimum, maximum);
+    return box.has_value();
+}
+
+void VORNode::setBoundingBoxMin(const VORVector3* minimum, const VORVector3* maximum)
+{
+    if (isPresentationInstance())
+        return model<VORNode>()->setBoundingBoxMin(minimum, maximum);
+    auto& fixed = state<VORNodeReserved>().fixedBox;
+    if (!minimum || !maximum) {
+        if (std::exchange(fixed, nullptr))
+            post<VORNode>(kVORNodeSetBoundingBox, nullptr);
+        return;
+    }
+    if (fixed && fixed->minimum == *minimum && fixed->maximum == *maximum)
+        return;
+    fixed = std::make_unique<Box>(Box{*minimum, *maximum});
+    auto corners = ZDRValueCreate(kZDRBaseTypeVector3, 2);
+    ZDRValueInitFrom(corners, fixed.get());
+    post<VORNode>(kVORNodeSetBoundingBox, corners);
+}
+
+bool VORNode::getBoundingSphereCenter(VORVector3* center, double* radius) const
+{
+    std::optional<ZDRSphere> sphere;
+    ZDRSphere part;
+    if (isPresentationInstance()) {
+        auto node = nodeRef();
+        ZDREntityLockScene lock(node);
+        if (ZDRGetBoundingSphere(node, true, &part))
+            sphere = part;
+    } else {
+        auto geometry = this->geometry();
+        if (geometry && geometry->getBoundingSphereCenter(&part.center, &part.radius))
+            sphere = part;
+        for (const auto& child : children()) {
+            if (!child->getBoundingSphereCenter(&part.center, &part.radius))
+                continue;
+            ZDRSphereXFormMatrix4x4(part, child->localTransform(), &part);
+            if (sphere)
+                ZDRSphereMakeByMergingSpheres(&part, *sphere, part);
+            sphere = part;
+        }
+    }
+    if (!sphere)
+        return false;
+    *center = sphere->center;
+    *radius = sphere->radius;
+    return true;
+}

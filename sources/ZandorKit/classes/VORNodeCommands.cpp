@@ -1,0 +1,140 @@
+// What the changes of a node do in the runtime.
+
+#include "ZandorKit/classes/VORNodeInternal.h"
+#include "ZandorRuntime/Controllers/ZDRMorph.h"
+#include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
+#include "ZandorRuntime/Core/ZDRCamera.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRLight.h"
+#include "ZandorRuntime/Utils/ZDRFlattening.h"
+
+// Values and attachments
+
+template <auto setter> static void setPlace(ZDRNode* node, HBObject* arguments)
+{
+    using Value = std::tuple_element_t<1, VORArgumentsOf<setter>>;
+    auto value = static_cast<ZDRValue*>(arguments);
+    setter(ZDRNodeGetTransform(node), *static_cast<const Value*>(ZDRValueGetBytes(value)));
+}
+
+template <auto setter> static void attach(ZDRNode* node, HBObject* arguments)
+{
+    using Attachment = std::tuple_element_t<1, VORArgumentsOf<setter>>;
+    setter(node, static_cast<Attachment>(arguments));
+}
+
+static void setMorph(ZDRNode* node, HBObject* morph)
+{
+    auto morpher = morph ? ZDRMorpherCreateWith(static_cast<ZDRMorph*>(morph)) : nullptr;
+    ZDRNodeSetMorpher(node, morpher);
+}
+
+static void setBoundingBox(ZDRNode* node, HBObject* arguments)
+{
+    if (!arguments)
+        return ZDRNodeSetBoundingBox(node, nullptr);
+    auto corners =
+        static_cast<const ZDRVector3*>(ZDRValueGetBytes(static_cast<ZDRValue*>(arguments)));
+    ZDRAABB box;
+    ZDRAABBCreateFromExtrema(&box, corners[0], corners[1]);
+    ZDRNodeSetBoundingBox(node, &box);
+}
+
+// The geometry stays the one that the public object stands for.
+static void flatten(ZDRNode*, HBObject* arguments)
+{
+    auto list = static_cast<HBArray*>(arguments);
+    auto source = list->at<ZDRNode>(0);
+    ZDREntityLockScene lock(source);
+    if (auto merged = ZDRCreateFlattenedGeometryFromNodeHierarchy(source))
+        ZDRGeometryCopy(merged, list->at<ZDRGeometry>(1));
+}
+
+// The tree
+//
+// Immediate changes overtake those that are still queued. The runtime's tree may then be another
+// one than the public tree was when a change was posted, and it must stay a tree.
+
+static ZDRNode* nodeIn(HBObject* arguments)
+{
+    return HBCast<ZDRNode>(static_cast<VORNode*>(arguments)->coreObject().get());
+}
+
+static ZDRNode* nodeIn(HBObject* arguments, int64_t index)
+{
+    HBObject* node = static_cast<HBArray*>(arguments)->at(index);
+    return node ? nodeIn(node) : nullptr;
+}
+
+static void insertChild(ZDRNode* node, HBObject* arguments)
+{
+    ZDRNode* child = nodeIn(arguments, 0);
+    ZDRNode* previous = nodeIn(arguments, 1);
+    ZDREntityLockScene lock(child); // it may still be in another scene
+    if (previous && ZDRNodeGetParent(previous) != node)
+        ZDRNodeAddChildNode(node, child);
+    else
+        ZDRNodeInsertChildNodeAfterChild(node, child, previous);
+}
+
+static void removeChild(ZDRNode* node, HBObject* arguments)
+{
+    ZDRNode* child = nodeIn(arguments);
+    if (ZDRNodeGetParent(child) == node)
+        ZDRNodeRemoveFromParentNode(child);
+}
+
+static void replaceChild(ZDRNode* node, HBObject* arguments)
+{
+    ZDRNode* child = nodeIn(arguments, 0);
+    ZDRNode* replacement = nodeIn(arguments, 1);
+    ZDREntityLockScene lock(replacement);
+    if (ZDRNodeGetParent(child) != node)
+        return ZDRNodeAddChildNode(node, replacement);
+    ZDRNodeInsertChildNodeAfterChild(node, replacement, child);
+    ZDRNodeRemoveFromParentNode(child);
+}
+
+namespace {
+
+struct Command {
+    VORNodeCommand number;
+    void (*apply)(ZDRNode* node, HBObject* arguments);
+};
+
+} // namespace
+
+static constexpr Command kCommands[] = {
+    {kVORNodeSetPosition, setPlace<ZDRTransformsSetPosition>},
+    {kVORNodeSetRotation, setPlace<ZDRTransformsSetAxisAngleRotation>},
+    {kVORNodeSetQuaternion, setPlace<ZDRTransformsSetQuaternionRotation>},
+    {kVORNodeSetScale, setPlace<ZDRTransformsSetScale>},
+    {kVORNodeSetPivot, setPlace<ZDRTransformsSetPivotMatrix>},
+    {kVORNodeSetLight, attach<ZDRNodeSetLight>},
+    {kVORNodeSetCamera, attach<ZDRNodeSetCamera>},
+    {kVORNodeSetSkinner, attach<ZDRNodeSetSkinner>},
+    {kVORNodeSetMorph, setMorph},
+    {kVORNodeSetGeometry, attach<ZDRNodeSetGeometry>},
+    {kVORNodeSetConstraints, attach<ZDRNodeSetConstraints>},
+    {kVORNodeInsertChild, insertChild},
+    {kVORNodeReplaceChild, replaceChild},
+    {kVORNodeRemoveChild, removeChild},
+    {kVORNodeSetRendererDelegate, attach<ZDRNodeSetRendererDelegate>},
+    {kVORNodeFlatten, flatten},
+    {kVORNodeSetFilters, attach<ZDRNodeSetFilters>},
+    {kVORNodeSetBoundingBox, setBoundingBox},
+};
+
+bool VORNodeApplyCommand(
+    HBObject* object, uint64_t commandID, HBObject* arguments, HBString*, double)
+{
+    auto node = static_cast<VORNode*>(object)->nodeRef();
+    for (const Command& command : kCommands) {
+        if (command.number != commandID)
+            continue;
+        command.apply(node, arguments);
+        return true;
+    }
+    return false;
+}

@@ -1,0 +1,161 @@
+#include "NodeTrees.h"
+
+#include "LogLines.h"
+
+#include <cmath>
+
+// Turned by a quarter about Z, around the point (1, 0, 0), which then comes to (5, 0, 0).
+static HBRef<VORNode> makeHinged()
+{
+    auto node = VORNode::node();
+    node->setPivot(translation(1, 0, 0));
+    node->setRotation({0, 0, 1, std::numbers::pi / 2});
+    node->setPosition({5, 0, 0});
+    return node;
+}
+
+TEST(VORNode, TurnsAboutItsPivot)
+{
+    auto node = makeHinged();
+    node->setGeometry(makePublicCube());
+    auto parent = VORNode::node();
+    parent->addChildNode(node);
+    VORTransaction::flush();
+
+    VORVector3 minimum, maximum;
+    for (const auto& shown : {parent, parent->presentationNode()}) {
+        auto child = shown->objectInChildNodesAtIndex(0);
+        expectNear(child->convertPositionToNode({0, 0, 0}, nullptr), {5, -1, 0});
+        ASSERT_TRUE(shown->getBoundingBoxMin(&minimum, &maximum));
+        expectNear(minimum, {4.5, -1.5, -0.5});
+        expectNear(maximum, {5.5, -0.5, 0.5});
+    }
+
+    // What knows the runtime's node only: place and pivot are still apart.
+    HBRef<ZDRNode> core = node->nodeRef();
+    node = parent = nullptr;
+    auto again = VORNode::nodeWithNodeRef(core);
+    EXPECT_EQ(again->pivot(), translation(1, 0, 0));
+    expectNear(again->position(), {5, 0, 0});
+    again->setPosition({6, 0, 0});
+    expectNear(again->convertPositionToNode({0, 0, 0}, nullptr), {6, -1, 0});
+}
+
+TEST(VORNode, ComesToTheWorldTransformThatIsSet)
+{
+    auto parent = makeHinged();
+    parent->setScale({2, 2, 2});
+    HCTransform3D wanted{{0, 0, -3, 0, 0, 3, 0, 0, 3, 0, 0, 0, 7, 8, 9, 1}};
+    for (const auto& node : {VORNode::node(), makeHinged()}) {
+        for (int i = 0; i < 2; i++) { // without and with the parent
+            node->setWorldTransform(wanted);
+            VORTransaction::flush();
+            EXPECT_LT(ZDRMatrix4x4Distance(node->worldTransform(), wanted), 1e-9);
+            EXPECT_LT(
+                ZDRMatrix4x4Distance(node->presentationNode()->worldTransform(), wanted), 1e-9);
+            parent->addChildNode(node);
+        }
+    }
+}
+
+TEST(VORNode, HasOneTransformInThreeForms)
+{
+    auto node = VORNode::node();
+    EXPECT_EQ(node->rotation(), VORVector4());
+    node->setRotation({0, 2, 0, 1});
+    EXPECT_EQ(node->rotation(), (VORVector4{0, 2, 0, 1}));
+    node->setPosition({1, 2, 3});
+    node->setScale({1, 2, 1});
+    HCTransform3D transform = node->transform();
+    EXPECT_EQ(transform.m[5], 2);
+    EXPECT_EQ(transform.m[13], 2);
+
+    auto other = VORNode::node();
+    other->setTransform(transform);
+    expectNear(other->scale(), {1, 2, 1});
+    EXPECT_NEAR(other->quaternion().y, std::sin(0.5), 1e-12);
+    VORTransaction::flush();
+    EXPECT_NEAR(node->presentationNode()->rotation().y, 1, 1e-12); // the axis has become a unit
+
+    HCTransform3D sheared = transform;
+    sheared.m[4] = 0.5;
+    other->setTransform(sheared);
+    EXPECT_EQ(other->transform(), sheared);
+    EXPECT_EQ(other->copy()->transform(), sheared);
+}
+
+TEST(VORNode, KeepsWhatAFlatTransformCantSay)
+{
+    LogLines log;
+    auto node = VORNode::node();
+    node->setScale({0, 0, 0});
+    node->setRotation({0, 1, 0, 1});
+    VORTransaction::flush();
+    EXPECT_EQ(node->copy()->scale(), VORVector3());
+    EXPECT_EQ(log.take(), std::vector<std::string>());
+
+    node->setScale({1, 1, 1});
+    node->setTransform({});
+    EXPECT_EQ(node->scale(), (VORVector3{1, 1, 1}));
+    EXPECT_EQ(log.take().size(), 1u);
+
+    node->setScale({0, 1, 1});
+    HBRef<ZDRNode> core = node->nodeRef();
+    VORTransaction::flush();
+    node = nullptr;
+    auto again = VORNode::nodeWithNodeRef(core);
+    EXPECT_EQ(again->scale(), (VORVector3{0, 1, 1}));
+    EXPECT_NEAR(again->rotation().w, 1, 1e-12);
+}
+
+TEST(VORNode, ConvertsBetweenSpaces)
+{
+    auto leaf = makeHinged();
+    auto root = makeNode("root"_hb, {leaf});
+    root->setPosition({0, 0, 10});
+    auto other = VORNode::node();
+    root->addChildNode(other);
+    other->setScale({2, 2, 2});
+    ShownTree tree(root);
+
+    expectNear(root->convertPositionToNode({1, 0, 0}, nullptr), {1, 0, 10});
+    expectNear(root->convertPositionFromNode({1, 0, 10}, nullptr), {1, 0, 0});
+    expectNear(leaf->convertPositionToNode({0, 0, 0}, other), {2.5, -0.5, 0});
+    expectNear(leaf->convertPositionFromNode({2.5, -0.5, 0}, other), {0, 0, 0});
+    EXPECT_EQ(leaf->convertTransformToNode(translation(1, 2, 3), leaf), translation(1, 2, 3));
+}
+
+// While something moves a node, a public object that is made anew has the application's values.
+TEST(VORNode, KnowsItsPlaceInTheMiddleOfAnAnimation)
+{
+    auto node = VORNode::node();
+    ShownTree tree(node);
+    {
+        AnimatedTransaction transaction;
+        node->setPosition({10, 0, 0});
+        node->setPivot(translation(2, 0, 0));
+        node->setOpacity(0);
+    }
+    EXPECT_EQ(node->position().x, 10);
+    tree.frame(0.5);
+    EXPECT_NEAR(node->presentationNode()->position().x, 5, 0.01);
+    HBRef<ZDRNode> core = node->nodeRef();
+    node = nullptr;
+    node = VORNode::nodeWithNodeRef(core);
+    EXPECT_EQ(node->position().x, 10);
+    EXPECT_EQ(node->pivot(), translation(2, 0, 0));
+    EXPECT_EQ(node->opacity(), 0);
+}
+
+TEST(VORNode, TellsObserversOfAllThatChanges)
+{
+    auto node = VORNode::node();
+    std::vector<std::string> heard;
+    for (HBString* key : {"transform"_hb, "position"_hb, "quaternion"_hb})
+        node->addObserver(node, key, [&heard, key] { heard.emplace_back(key->text()); });
+    node->setPosition({1, 0, 0});
+    node->setPosition({1, 0, 0});
+    node->setRotation({0, 1, 0, 1});
+    EXPECT_EQ(
+        heard, (std::vector<std::string>{"position", "transform", "quaternion", "transform"}));
+}

@@ -1,0 +1,187 @@
+#include "NodeTrees.h"
+
+#include "Host/Base/HBException.h"
+#include "LogLines.h"
+
+#include <random>
+#include <thread>
+
+static std::vector<ZDRNode*> runtimeChildren(const HBRef<VORNode>& node)
+{
+    std::vector<ZDRNode*> children;
+    ZDRNodeApplyChildren(node->nodeRef().get(), [&](ZDRNode* child) { children.push_back(child); });
+    return children;
+}
+
+static std::vector<ZDRNode*> publicChildren(const HBRef<VORNode>& node)
+{
+    std::vector<ZDRNode*> children;
+    for (VORNode* child : node->childNodes())
+        children.push_back(child->nodeRef().get());
+    return children;
+}
+
+namespace {
+
+// Nodes that are put anywhere, at random.
+struct Shuffle {
+    std::vector<HBRef<VORNode>> nodes;
+    std::mt19937 random{std::random_device{}()};
+
+    Shuffle()
+    {
+        for (int i = 0; i < 12; i++)
+            nodes.push_back(VORNode::node());
+    }
+    int64_t below(int64_t end)
+    {
+        return std::uniform_int_distribution<int64_t>(0, end - 1)(random);
+    }
+    const HBRef<VORNode>& any() { return nodes[size_t(below(int64_t(nodes.size())))]; }
+
+    void change()
+    {
+        auto node = any(), child = any();
+        int64_t count = node->countOfChildNodes();
+        switch (below(4)) {
+        case 0:
+            child->removeFromParentNode();
+            break;
+        case 1:
+            if (count)
+                node->replaceObjectInChildNodesAtIndex(below(count), child);
+            break;
+        default:
+            if (node->canAddChildNode(child))
+                node->insertChildNode(child, below(count + 1));
+        }
+    }
+};
+
+} // namespace
+
+TEST(VORNodeTree, ReachesTheRuntimeInTheSameOrder)
+{
+    Shuffle shuffle;
+    SCOPED_TRACE(shuffle.random());
+    for (int i = 0; i < 1000; i++) {
+        shuffle.change();
+        if (i % 10)
+            continue;
+        VORTransaction::flush();
+        for (const auto& node : shuffle.nodes) {
+            ASSERT_EQ(runtimeChildren(node), publicChildren(node)) << i;
+            for (VORNode* child : node->childNodes())
+                ASSERT_EQ(child->parentNode(), node);
+        }
+    }
+}
+
+TEST(VORNodeTree, StaysATreeWhenImmediateChangesOvertakeOthers)
+{
+    LogLines log; // what would be below itself is refused
+    Shuffle shuffle;
+    for (int i = 0; i < 1000; i++) {
+        if (shuffle.below(3)) {
+            shuffle.change();
+        } else {
+            VORImmediateTransactionScope scope;
+            shuffle.change();
+        }
+        if (!shuffle.below(10))
+            VORTransaction::flush();
+        size_t count = 0;
+        for (const auto& node : shuffle.nodes) {
+            ZDRNode* top = node->nodeRef().get();
+            for (int depth = 0; ZDRNode* parent = ZDRNodeGetParent(top); top = parent)
+                ASSERT_LT(depth++, 12);
+            if (top == node->nodeRef())
+                ZDRNodeApplyHierarchy(top, [&](ZDRNode*) { return count++, kZDRNodeWalkOn; });
+        }
+        ASSERT_EQ(count, 12u);
+    }
+}
+
+TEST(VORNodeTree, RefusesWhatCantBe)
+{
+    auto leaf = makeNode("leaf"_hb), middle = makeNode("middle"_hb, {leaf});
+    auto top = makeNode("top"_hb, {middle}), guest = makeNode("guest"_hb);
+    auto host = makeNode("host"_hb, {guest});
+    EXPECT_THROW(leaf->addChildNode(top), HBException);
+    EXPECT_THROW(leaf->addChildNode(leaf), HBException);
+    EXPECT_THROW(top->insertChildNode(guest, 99), HBException);
+    EXPECT_THROW(top->insertChildNode(guest, -1), HBException);
+    EXPECT_THROW(top->removeObjectFromChildNodesAtIndex(1), HBException);
+    middle->replaceChildNode(leaf, top);
+    middle->replaceChildNode(leaf, leaf);
+    middle->replaceChildNode(guest, leaf);
+    middle->addChildNode(nullptr);
+    EXPECT_EQ(guest->parentNode(), host);
+    EXPECT_EQ(leaf->parentNode(), middle);
+    EXPECT_EQ(top->countOfChildNodes(), 1);
+
+    LogLines log;
+    ShownTree tree(top);
+    top->removeFromParentNode();
+    EXPECT_EQ(log.take().size(), 1u);
+    EXPECT_EQ(ZDRSceneGetRootNode(tree.scene), top->nodeRef().get());
+}
+
+TEST(VORNodeTree, HasOnePublicObjectForEachNode)
+{
+    auto root = ZDRNodeCreate();
+    std::vector<ZDRNode*> cores;
+    for (int i = 0; i < 10000; i++) {
+        auto node = ZDRNodeCreate();
+        ZDRNodeInsertChildNodeAfterChild(
+            i % 100 ? cores[size_t(i / 100 * 100)] : root.get(), node, nullptr);
+        cores.push_back(node);
+    }
+    auto scene = ZDRSceneCreate();
+    ZDRSceneSetRootNode(scene, root);
+    auto wrapAll = [&](std::vector<HBRef<VORNode>>* nodes) {
+        for (ZDRNode* core : cores)
+            nodes->push_back(VORNode::nodeWithNodeRef(core));
+    };
+    std::vector<HBRef<VORNode>> first, second;
+    std::thread other(wrapAll, &first);
+    wrapAll(&second);
+    other.join();
+    EXPECT_EQ(first, second);
+    EXPECT_EQ(VORNode::nodeWithNodeRef(root)->objectInChildNodesAtIndex(0)->parentNode()->nodeRef(),
+        root);
+}
+
+TEST(VORNodeTree, IsFoundAgainFromOneOfItsLeaves)
+{
+    auto leaf = VORNode::node();
+    leaf->setPosition({1, 0, 0});
+    auto scene = ZDRSceneCreate();
+    {
+        auto middle = makeNode("middle"_hb, {leaf}), root = makeNode("root"_hb, {middle});
+        middle->setPosition({0, 1, 0});
+        root->setPosition({0, 0, 1});
+        ZDRSceneSetRootNode(scene, root->nodeRef().get());
+    }
+    VORTransaction::flush();
+    expectNear(leaf->convertPositionToNode({0, 0, 0}, nullptr), {1, 1, 1});
+    EXPECT_TRUE(HBEqual(leaf->parentNode()->parentNode()->name(), "root"_hb));
+    EXPECT_EQ(leaf->parentNode()->objectInChildNodesAtIndex(0), leaf);
+}
+
+TEST(VORNodeTree, ShowsTheRuntimesTreeInPresentationNodes)
+{
+    auto child = makeNode("child"_hb), parent = makeNode("parent"_hb);
+    auto shown = parent->presentationNode();
+    parent->addChildNode(child);
+    EXPECT_EQ(shown->countOfChildNodes(), 0);
+    VORTransaction::flush();
+    ASSERT_EQ(shown->countOfChildNodes(), 1);
+    EXPECT_EQ(shown->objectInChildNodesAtIndex(0), child->presentationNode());
+    EXPECT_EQ(child->presentationNode()->parentNode(), shown);
+
+    shown->removeAllChilds(); // changes the nodes themselves
+    EXPECT_EQ(parent->countOfChildNodes(), 0);
+    shown->addChildNode(child->presentationNode());
+    EXPECT_EQ(parent->objectInChildNodesAtIndex(0), child);
+}
