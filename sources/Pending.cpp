@@ -7,7 +7,6 @@
 #include "ZandorKit/classes/VORLight.h"
 #include "ZandorKit/classes/VORMorpher.h"
 #include "ZandorKit/classes/VORNode.h"
-#include "ZandorKit/classes/VORScene.h"
 #include "ZandorKit/classes/VORSkinner.h"
 #include "ZandorKit/context/VORRenderer.h"
 #include "ZandorKit/materials/VORMaterialProperty.h"
@@ -223,15 +222,6 @@ void VORLight::syncPeerModel()
 HBRef<HBString> VORLight::description() const
 {
     return VOREntity::description();
-}
-
-HBRef<HBObject> VORScene::valueForUndefinedKey(const HBRef<HBString>& key) const
-{
-    return VORAnimatable::valueForUndefinedKey(key);
-}
-VORAnimationTarget VORScene::animationTargetForKeyPath(const HBRef<HBString>& keyPath) const
-{
-    return VORAnimatable::animationTargetForKeyPath(keyPath);
 }
 
 // Renderers

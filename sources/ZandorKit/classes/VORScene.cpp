@@ -1,14 +1,26 @@
 #include "ZandorKit/classes/VORSceneInternal.h"
 
+#include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 
 HBString* const VORSceneStartTimeAttributeKey = "kSceneStartTimeAttributeKey"_hb;
 HBString* const VORSceneEndTimeAttributeKey = "kSceneEndTimeAttributeKey"_hb;
 HBString* const VORSceneFrameRateAttributeKey = "kSceneFrameRateAttributeKey"_hb;
 
+static constexpr VORMember kMembers[] = {
+    VORProperty<&VORScene::rootNode, &VORScene::setRootNode>("rootNode"_hb),
+    VORProperty<&VORScene::startTime, &VORScene::setStartTime>("startTime"_hb),
+    VORProperty<&VORScene::endTime, &VORScene::setEndTime>("endTime"_hb),
+    VORProperty<&VORScene::frameRate, &VORScene::setFrameRate>("frameRate"_hb),
+    VORProperty<&VORScene::playbackSpeed, &VORScene::setPlaybackSpeed>(
+        "playbackSpeed"_hb, kVORMemberHidden),
+    VORProperty<&VORScene::background>("background"_hb, kVORMemberHidden),
+};
+
 constinit VORClass kVORSceneClass{{
     .name = "VORScene",
     .base = &kVORAnimatableClass,
+    .members = kMembers,
     .create = HBCreateInstance<VORScene>,
     .createCoreObject = VORCreateCoreObject<ZDRSceneCreate>,
 }};
@@ -26,4 +38,222 @@ HBRef<VORScene> VORScene::scene()
 HBRef<VORScene> VORScene::sceneWithSceneRef(ZDRScene* scene)
 {
     return VORWithCoreObject<VORScene>(scene);
+}
+
+HBRef<VORObject> VORScene::createCopy() const
+{
+    return nullptr;
+}
+
+// Every public scene has a root node.
+void VORScene::syncPeerModel()
+{
+    VORAnimatable::syncPeerModel();
+    auto scene = static_cast<ZDRScene*>(state<VORSceneReserved>().coreObject.get());
+    if (!ZDRSceneGetRootNode(scene))
+        ZDRSceneSetRootNode(scene, ZDRNodeCreate().get());
+}
+
+// Calls the function with the runtime scene, under its lock.
+template <class Function> static auto locked(const VORScene* scene, Function&& function)
+{
+    auto core = HBCast<ZDRScene>(scene->coreObject());
+    ZDREntityLockScene lock(core);
+    return function(core);
+}
+
+void VORScene::lock() const
+{
+    ZDRSceneLock(HBCast<ZDRScene>(state<VORSceneReserved>().coreObject));
+}
+
+void VORScene::unlock() const
+{
+    ZDRSceneUnlock(HBCast<ZDRScene>(state<VORSceneReserved>().coreObject));
+}
+
+// The tree
+
+static HBRef<VORNode> rootOf(const ZDRScene* scene)
+{
+    return VORNode::nodeWithNodeRef(ZDRSceneGetRootNode(scene));
+}
+
+HBRef<VORNode> VORScene::rootNode() const
+{
+    if (isPresentationInstance()) {
+        auto root = locked(this, rootOf);
+        return root ? root->presentationNode() : nullptr;
+    }
+    auto& root = state<VORSceneReserved>().rootNode;
+    if (!root)
+        root = locked(this, rootOf);
+    return root;
+}
+
+void VORScene::setRootNode(const HBRef<VORNode>& node)
+{
+    if (isPresentationInstance())
+        return model<VORScene>()->setRootNode(node);
+    auto root = node ? VORNode::nodeWithNodeRef(node->nodeRef().get()) : VORNode::node();
+    if (root == rootNode())
+        return;
+    state<VORSceneReserved>().rootNode = root;
+    locked(this, [&](ZDRScene* scene) { ZDRSceneSetRootNode(scene, root->nodeRef().get()); });
+    didChangeValueForKey("rootNode"_hb);
+}
+
+HBRef<VORNode> VORScene::nodeWithName(const HBRef<HBString>& name) const
+{
+    return rootNode()->childNodeWithName(name);
+}
+
+static bool isSpecialKey(const HBString* key)
+{
+    return key->text().starts_with("nodeNamed(") || key->text().starts_with("children[");
+}
+
+HBRef<HBObject> VORScene::valueForUndefinedKey(const HBRef<HBString>& key) const
+{
+    if (isSpecialKey(key))
+        return rootNode()->valueForKeyPath(key);
+    if (auto node = nodeWithName(key))
+        return node;
+    return VORAnimatable::valueForUndefinedKey(key);
+}
+
+VORAnimationTarget VORScene::animationTargetForKeyPath(const HBRef<HBString>& keyPath) const
+{
+    if (isSpecialKey(keyPath))
+        return rootNode()->animationTargetForKeyPath(keyPath);
+    HBRef<HBString> head, rest;
+    if (!VORKitSplitKVCPath(keyPath, &head, &rest))
+        return {};
+    auto node = head->equals("root"_hb) ? rootNode() : nodeWithName(head);
+    return node ? node->animationTargetForKeyPath(rest) : VORAnimationTarget();
+}
+
+// The clock
+
+double VORScene::startTime() const
+{
+    return locked(this, ZDRSceneGetStartTime);
+}
+
+void VORScene::setStartTime(double seconds)
+{
+    locked(this, [&](ZDRScene* scene) { ZDRSceneSetStartTime(scene, seconds); });
+    didChangeValueForKey("startTime"_hb);
+}
+
+double VORScene::endTime() const
+{
+    return locked(this, ZDRSceneGetEndTime);
+}
+
+void VORScene::setEndTime(double seconds)
+{
+    locked(this, [&](ZDRScene* scene) { ZDRSceneSetEndTime(scene, seconds); });
+    didChangeValueForKey("endTime"_hb);
+}
+
+double VORScene::frameRate() const
+{
+    return locked(this, ZDRSceneGetFrameRate);
+}
+
+void VORScene::setFrameRate(double framesPerSecond)
+{
+    locked(this, [&](ZDRScene* scene) { ZDRSceneSetFrameRate(scene, framesPerSecond); });
+    didChangeValueForKey("frameRate"_hb);
+}
+
+float VORScene::playbackSpeed() const
+{
+    return float(locked(this, ZDRSceneGetPlaybackSpeed));
+}
+
+void VORScene::setPlaybackSpeed(float speed)
+{
+    locked(this, [&](ZDRScene* scene) { ZDRSceneSetPlaybackSpeed(scene, speed); });
+    didChangeValueForKey("playbackSpeed"_hb);
+}
+
+void VORScene::addSceneAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key,
+    const HBRef<VORAnimatable>& target)
+{
+    auto copy = animation->copy();
+    copy->usesSceneTimeBase = true;
+    target->addAnimation(copy, key);
+}
+
+// Attributes
+
+namespace {
+
+struct TimeAttribute {
+    HBString* const& key;
+    double (VORScene::*get)() const;
+    void (VORScene::*set)(double value);
+};
+
+} // namespace
+
+static constexpr TimeAttribute kTimeAttributes[] = {
+    {VORSceneStartTimeAttributeKey, &VORScene::startTime, &VORScene::setStartTime},
+    {VORSceneEndTimeAttributeKey, &VORScene::endTime, &VORScene::setEndTime},
+    {VORSceneFrameRateAttributeKey, &VORScene::frameRate, &VORScene::setFrameRate},
+};
+
+static const TimeAttribute* timeAttributeWithKey(const HBString* key)
+{
+    for (const TimeAttribute& attribute : kTimeAttributes) {
+        if (attribute.key->equals(key))
+            return &attribute;
+    }
+    return nullptr;
+}
+
+HBRef<HBObject> VORScene::attributeForKey(const HBRef<HBString>& key) const
+{
+    if (const TimeAttribute* attribute = timeAttributeWithKey(key))
+        return HBNumberCreate((this->*attribute->get)());
+    const HBDictionary* attributes = state<VORSceneReserved>().userAttributes;
+    return attributes ? attributes->get(key) : nullptr;
+}
+
+void VORScene::setAttribute(const VORBoxed& value, const HBRef<HBString>& key)
+{
+    if (const TimeAttribute* attribute = timeAttributeWithKey(key)) {
+        double number = 0, oldRate = float(frameRate());
+        VORUnboxNumber(value.object, &number);
+        (this->*attribute->set)(number);
+        if (attribute->set == &VORScene::setFrameRate && oldRate != 0)
+            setPlaybackSpeed(float(playbackSpeed() * number / oldRate));
+        return;
+    }
+    auto& attributes = state<VORSceneReserved>().userAttributes;
+    if (!attributes)
+        attributes = HBMutableDictionaryCreate();
+    attributes->set(key, value.object);
+}
+
+HBRef<VORMaterialProperty> VORScene::background() const
+{
+    auto& background = state<VORSceneReserved>().background;
+    if (!background) {
+        background = VORMaterialProperty::materialPropertyWithParent(
+            const_cast<VORScene*>(this), kVORMaterialPropertyBackground);
+    }
+    return background;
+}
+
+HBRef<ZDRLibrary> VORScene::library() const
+{
+    return state<VORSceneReserved>().library;
+}
+
+void VORScene::setLibrary(ZDRLibrary* library)
+{
+    state<VORSceneReserved>().library = library;
 }

@@ -83,4 +83,10 @@ struct VORScene : VORAnimatable {
 
 protected:
     VORScene();
+
+    HBRef<VORObject> createCopy() const override; // null: there is nothing to copy
+    void syncPeerModel() override;
+
+private:
+    HBRef<VORNode> nodeWithName(const HBRef<HBString>& name) const;
 };

@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 
 // The classes whose tables are walked.
-static VORClass* const kClasses[] = {&kVORCameraClass, &kVORNodeClass};
+static VORClass* const kClasses[] = {&kVORCameraClass, &kVORNodeClass, &kVORSceneClass};
 
 namespace {
 
@@ -82,7 +82,9 @@ TEST_P(VORClassTables, LeadToValuesThatReachTheRuntime)
             if (!member.set)
                 continue;
             auto object = VORCreateWithClass(*GetParam());
-            ZDRSetSceneID(HBCast<ZDREntity>(object->coreObject()).get(), ZDRGetSceneID(scene));
+            if (!object->sceneRef()) {
+                ZDRSetSceneID(HBCast<ZDREntity>(object->coreObject()).get(), ZDRGetSceneID(scene));
+            }
             auto value = valueFor(member, object->valueForKey(member.name));
             object->setValue(value, member.name);
             EXPECT_TRUE(areSame(member, object->valueForKey(member.name), value))

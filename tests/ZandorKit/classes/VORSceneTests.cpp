@@ -1,0 +1,109 @@
+#include "NodeTrees.h"
+
+#include "LogLines.h"
+#include "TemporaryFolder.h"
+
+static const auto kArchive = HBDictionaryCreate({{VORSceneSourceFormat, VORSceneSourceFormatZDR}});
+
+TEST(VORScene, HasARootFromTheStart)
+{
+    auto scene = VORScene::scene();
+    auto root = scene->rootNode();
+    ASSERT_TRUE(root);
+    EXPECT_EQ(scene->rootNode(), root);
+    EXPECT_EQ(root->scene(), scene);
+    EXPECT_EQ(VORScene::sceneWithSceneRef(scene->sceneRef().get()), scene);
+
+    auto other = VORNode::node();
+    scene->setRootNode(other);
+    EXPECT_EQ(other->scene(), scene);
+    EXPECT_EQ(root->scene(), nullptr);
+}
+
+TEST(VORScene, KeepsItsSpeedInStepWithTheFrameRate)
+{
+    auto scene = VORScene::scene();
+    scene->setFrameRate(30);
+    scene->setAttribute(60, VORSceneFrameRateAttributeKey);
+    EXPECT_EQ(scene->frameRate(), 60);
+    EXPECT_EQ(scene->playbackSpeed(), 2);
+    scene->setFrameRate(0);
+    scene->setAttribute(60, VORSceneFrameRateAttributeKey);
+    EXPECT_EQ(scene->playbackSpeed(), 2);
+    EXPECT_TRUE(
+        HBEqual(scene->attributeForKey(VORSceneFrameRateAttributeKey), HBNumberCreate(60.0)));
+
+    scene->setAttribute("harbour"_hb, "place"_hb);
+    EXPECT_TRUE(HBEqual(scene->attributeForKey("place"_hb), "harbour"_hb));
+    scene->setAttribute(nullptr, "place"_hb);
+    EXPECT_EQ(scene->attributeForKey("place"_hb), nullptr);
+}
+
+TEST(VORScene, KnowsItsNodesByName)
+{
+    auto scene = VORScene::scene();
+    auto hook = makeNode("hook"_hb);
+    scene->rootNode()->addChildNode(makeNode("arm"_hb, {hook}));
+    scene->setValueForKeyPath(VORVector3{1, 2, 3}, "hook.position"_hb);
+    EXPECT_EQ(hook->position(), (VORVector3{1, 2, 3}));
+    EXPECT_THROW(scene->valueForKey("crane"_hb), HBException);
+
+    std::pair<HBString*, HBRef<VORNode>> cases[] = {{"hook.position"_hb, hook},
+        {"root.position"_hb, scene->rootNode()}, {"nodeNamed(hook).position"_hb, hook},
+        {"crane.position"_hb, nullptr}, {"hook"_hb, nullptr}};
+    for (auto& [path, node] : cases) {
+        EXPECT_EQ(
+            scene->animationTargetForKeyPath(path).object, node ? node->coreObject() : nullptr)
+            << path->text();
+    }
+}
+
+TEST(VORScene, ComesBackFromAFileAsItWasSet)
+{
+    TemporaryFolder folder;
+    auto file = HBURLCreateWithFileSystemPath(folder / "crane.zdr");
+    {
+        auto scene = VORScene::scene();
+        auto hook = makeNode("hook"_hb);
+        hook->setPivot(translation(1, 0, 0));
+        scene->rootNode()->addChildNode(hook);
+        {
+            AnimatedTransaction transaction; // it is on its way while the file is written
+            hook->setRotation({0, 0, 1, std::numbers::pi / 2});
+            hook->setPosition({5, 0, 0});
+        }
+        std::vector<float> progress;
+        EXPECT_TRUE(scene->writeToURL(file, kArchive, nullptr,
+            [&](float done, HBError*, bool*) { progress.push_back(done); }));
+        ASSERT_FALSE(progress.empty());
+        EXPECT_EQ(progress.back(), 1);
+    }
+    auto scene = VORScene::sceneWithURL(file);
+    ASSERT_TRUE(scene);
+    auto hook = scene->rootNode()->childNodeWithName("hook"_hb);
+    ASSERT_TRUE(hook);
+    expectNear(hook->convertPositionToNode({0, 0, 0}, nullptr), {5, -1, 0});
+    VORVector3 position = hook->position();
+    hook->setPosition({position.x + 1, position.y, position.z});
+    VORTransaction::flush();
+    for (const auto& shown : {hook, hook->presentationNode()})
+        expectNear(shown->convertPositionToNode({0, 0, 0}, nullptr), {6, -1, 0});
+}
+
+TEST(VORScene, SaysWhyThereIsNone)
+{
+    LogLines log;
+    TemporaryFolder folder;
+    HBRef<HBError> error;
+    auto file = HBURLCreateWithFileSystemPath(folder.write("crane.zdr", "no scene"));
+    EXPECT_EQ(VORScene::sceneWithURL(file, nullptr, &error), nullptr);
+    EXPECT_TRUE(error);
+    EXPECT_EQ(VORScene::sceneWithURL(nullptr), nullptr);
+    EXPECT_EQ(VORScene::sceneNamed("crane"_hb), nullptr);
+
+    bool isDone = false;
+    auto below = HBURLCreateWithFileSystemPath(folder / "crane.zdr/crane.zdr");
+    EXPECT_FALSE(VORScene::scene()->writeToURL(below, kArchive, nullptr,
+        [&](float done, HBError* failure, bool*) { isDone = done == 1 && !failure; }));
+    EXPECT_FALSE(isDone);
+}
