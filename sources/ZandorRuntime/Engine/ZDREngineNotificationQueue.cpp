@@ -90,9 +90,11 @@ static void sweep(Queue* queue, std::vector<HBRef<ZDREntity>>* gone)
 void ZDREngineNotificationQueueEnqueueEvent(
     Queue* queue, int32_t code, HBObject* object, HBString* key)
 {
+    if (!queue || queue->ignoresEvents.load(std::memory_order_relaxed))
+        return;
     uint64_t event = wordOfEvent(code, key);
     auto entity = static_cast<ZDREntity*>(object);
-    if (!queue || !event || !belongsHere(queue, entity))
+    if (!event || !belongsHere(queue, entity))
         return;
     std::vector<HBRef<ZDREntity>> gone;
     std::lock_guard lock(queue->mutex);
@@ -107,6 +109,8 @@ void ZDREngineNotificationQueueEnqueueEvent(
 
 uint64_t ZDREngineNotificationQueueRemoveEntity(Queue* queue, ZDREntity* entity)
 {
+    if (queue->ignoresEvents.load(std::memory_order_relaxed))
+        return 0;
     HBRef<ZDREntity> kept; // released without the mutex
     std::lock_guard lock(queue->mutex);
     Queue::Events* events = queue->events.find(entity->typeID());

@@ -34,6 +34,8 @@ struct ZDREngineNotificationQueue : HBObject {
 
     uint64_t sceneID = 0; // 0: of any scene, or none
     bool isObserving = false;
+    // Nobody has drawn the scene yet. Whoever does first looks at all of it.
+    std::atomic<bool> ignoresEvents = false;
 
     HBMutex mutex{"engine notifications"}; // of all below
     HBTable<uint32_t, Events> events;      // by type

@@ -48,6 +48,7 @@ void ZDREnginePipelineStartObserving(Pipeline* pipeline)
     if (!pipeline->notificationQueue) {
         pipeline->notificationQueue = ZDREngineNotificationQueueCreate();
         pipeline->notificationQueue->sceneID = pipeline->sceneID;
+        pipeline->notificationQueue->ignoresEvents = true;
     }
     ZDREngineNotificationQueueStartObserving(pipeline->notificationQueue);
 }
@@ -66,8 +67,10 @@ void ZDREnginePipelineReset(Pipeline* pipeline)
     ZDRRendererElementStoreClear(pipeline->elementStore);
     for (auto& nodes : pipeline->nodeSets)
         nodes.clear();
-    pipeline->lightsAreDirty = true;
-    pipeline->cameraChangeCount++;
+    if (ZDREngineNotificationQueue* queue = pipeline->notificationQueue) {
+        queue->ignoresEvents = true;
+        ZDREngineNotificationQueueCreateCopyAndPurge(queue); // what the old tree has left
+    }
 }
 
 ZDREngineNotificationQueue* ZDREnginePipelineGetNotificationQueue(const Pipeline* pipeline)
@@ -364,13 +367,28 @@ static void updateLights(Pipeline* pipeline)
         });
 }
 
+static void addAllNodes(Pipeline* pipeline)
+{
+    pipeline->lightsAreDirty = true;
+    pipeline->cameraChangeCount++;
+    auto scene = ZDRSceneGetSceneWithSceneID(pipeline->sceneID);
+    ZDRNode* root = scene ? ZDRSceneGetRootNode(scene) : nullptr;
+    if (!root)
+        return;
+    ZDRNodeApplyHierarchySkippingHiddenNodes(root, [pipeline](ZDRNode* node) {
+        ZDREnginePipelineAddNodeToRendering(pipeline, node);
+        return kZDRNodeWalkOn;
+    });
+}
+
 void ZDREnginePipelineApplyNotificationQueue(Pipeline* pipeline)
 {
-    if (pipeline->depth)
+    ZDREngineNotificationQueue* queue = pipeline->notificationQueue;
+    if (pipeline->depth || !queue)
         return;
-    auto changes = pipeline->notificationQueue
-        ? ZDREngineNotificationQueueCreateCopyAndPurge(pipeline->notificationQueue)
-        : nullptr;
+    auto changes = ZDREngineNotificationQueueCreateCopyAndPurge(queue);
+    if (queue->ignoresEvents.exchange(false))
+        addAllNodes(pipeline);
     if (changes) {
         if (ZDREngineNotificationQueueContainsNotificationsForEntityType(
                 changes, ZDRLightGetTypeID()))

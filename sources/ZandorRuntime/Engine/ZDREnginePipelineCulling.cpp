@@ -99,6 +99,15 @@ static const ZDRMatrix4x4& worldMatrix(ZDRNode* node)
     return node->flags & kZDRNodeWorldMatrixDirty ? ZDRNodeGetWorldMatrix(node) : node->worldMatrix;
 }
 
+// Fetches the place and the box of a node that probably comes soon: siblings mostly lie side by
+// side.
+static void willClassifyNodesAfter(const ZDRNode* node)
+{
+    auto place = reinterpret_cast<uintptr_t>(&node->worldMatrix) + 10 * sizeof(ZDRNode);
+    for (size_t line = 0; line < 3; line++)
+        __builtin_prefetch(reinterpret_cast<const void*>(place + 64 * line));
+}
+
 static int classify(const Culling& culling, ZDRNode* node)
 {
     constexpr uint32_t dirty = kZDRNodeAlwaysRenderedDirty | kZDRNodeAlwaysRendered;
@@ -119,6 +128,7 @@ static int classify(const Culling& culling, ZDRNode* node)
 void ZDREnginePipelineCull(Culling& culling)
 {
     ZDRNodeApplyHierarchy(culling.root, [&](ZDRNode* node) -> int32_t {
+        willClassifyNodesAfter(node);
         if (ZDRNodeIsHiddenOrTransparent(node))
             return kZDRNodeWalkSkipChildren;
         int place = classify(culling, node);

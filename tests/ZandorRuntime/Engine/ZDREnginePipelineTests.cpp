@@ -54,7 +54,7 @@ TEST(EnginePipeline, HearsOnlyOfOpacitiesThatChangeHowNodesAreDrawn)
         for (auto& node : chain)
             ZDRNodeGetWorldAlpha(node);
     };
-    takeChanges(scene, kZDRNodeContextClass);
+    ZDREnginePipelineApplyNotificationQueue(ZDRSceneGetEnginePipeline(scene));
     readOpacities();
     ZDRNodeSetAlpha(chain[0], 0.5f);
     auto changes = takeChanges(scene, kZDRNodeContextClass);
@@ -77,13 +77,16 @@ TEST(EnginePipeline, HearsOnlyOfOpacitiesThatChangeHowNodesAreDrawn)
 TEST(EnginePipeline, KeepsNothingThatHasLeftASceneWhichNobodyDraws)
 {
     auto scene = makeScene({});
-    auto node = makePlane(kWhite);
-    HBWeak<ZDRNode> weak(node);
-    add(scene, node);
-    ZDRNodeSetAlpha(node, 0.5f);
-    ZDRNodeRemoveFromParentNode(node);
-    node = nullptr;
-    EXPECT_FALSE(weak.get());
+    for (const char* when : {"never drawn", "drawn once"}) {
+        auto node = makePlane(kWhite);
+        HBWeak<ZDRNode> weak(node);
+        add(scene, node);
+        ZDRNodeSetAlpha(node, 0.5f);
+        ZDRNodeRemoveFromParentNode(node);
+        node = nullptr;
+        EXPECT_FALSE(weak.get()) << when;
+        ZDREnginePipelineApplyNotificationQueue(ZDRSceneGetEnginePipeline(scene));
+    }
 }
 
 TEST(EnginePipeline, LetsAllRenderersLookThroughANewCamera)

@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Core/MeshFixtures.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRLOD.h"
+#include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
@@ -373,6 +374,55 @@ TEST_P(DrawingScenes, ChooseLevelsOfDetailByDistance)
         moveTo(ZDRSceneGetRootNode(scene)->firstChild, {0, 0, distance});
         renderer.frame();
         EXPECT_EQ(renderer.at(32, 32), color) << distance;
+    }
+}
+
+// Backgrounds
+
+static HBRef<ZDRImage> makePicture(int width, int height, const std::vector<uint8_t>& pixels)
+{
+    auto file = encodePicture("png", width, height, 3, pixels);
+    return ZDRImageCreateWithData(HBDataCreate(file.data(), int64_t(file.size())).get());
+}
+
+TEST_P(DrawingScenes, FillTheViewportWithAPictureUpright)
+{
+    auto scene = makeScene({});
+    ZDREffectSlot* background = ZDRSceneGetBackgroundMap(scene, true);
+    ZDREffectSlotSetImage(
+        background, makePicture(2, 2, {255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 0}).get());
+    ZDREffectSlotSetTextureSampler(background, ZDRTextureSamplerNearest());
+    SceneRenderer renderer(GetParam(), scene);
+    renderer.frame();
+    EXPECT_EQ(renderer.at(0, 0), (Pixel{255, 0, 0, 255}));
+    EXPECT_EQ(renderer.at(63, 0), (Pixel{0, 255, 0, 255}));
+    EXPECT_EQ(renderer.at(0, 63), (Pixel{0, 0, 255, 255}));
+    EXPECT_EQ(renderer.at(63, 63), (Pixel{255, 255, 0, 255}));
+}
+
+TEST_P(DrawingScenes, SurroundTheEyeWithACube)
+{
+    auto scene = makeScene({});
+    // To the right, left, top, bottom, back and front.
+    const Pixel colors[] = {{255, 0, 0, 255}, {0, 255, 0, 255}, {0, 0, 255, 255},
+        {255, 255, 0, 255}, {255, 0, 255, 255}, {0, 255, 255, 255}};
+    auto cube = ZDRImageCreateWithType(kZDRImageTypeCube);
+    HBString* const faces[] = {kZDRImageSubImage1, kZDRImageSubImage2, kZDRImageSubImage3,
+        kZDRImageSubImage4, kZDRImageSubImage5, kZDRImageSubImage6};
+    for (int i = 0; i < 6; i++)
+        ZDRImageSetAttribute(cube, faces[i], makePixel(colors[i]).get());
+    ZDREffectSlotSetImage(ZDRSceneGetBackgroundMap(scene, true), cube);
+    SceneRenderer renderer(GetParam(), scene);
+    HBRef<ZDRNode> eye = ZDRSceneGetRootNode(scene)->firstChild;
+    const std::pair<ZDRVector3, int> views[] = {{{0, -90, 0}, 0}, {{0, 90, 0}, 1}, {{90, 0, 0}, 2},
+        {{-90, 0, 0}, 3}, {{0, 180, 0}, 4}, {{0, 0, 0}, 5}};
+    for (const ZDRVector3& place : {ZDRVector3{0, 0, 4}, ZDRVector3{-300, 20, 1000}}) {
+        moveTo(eye, place);
+        for (auto [angles, color] : views) {
+            turn(eye, angles);
+            renderer.frame();
+            EXPECT_EQ(renderer.at(32, 32), colors[color]) << color;
+        }
     }
 }
 

@@ -10,9 +10,21 @@ void ZDRFXInvalidatePasses(ZDREngineContext* context)
     context->passesAreInvalid = true;
 }
 
-void ZDRFXProcessPasses(ZDREngineContext* context, double)
+// There is one pass as yet, which draws the scene into what is bound.
+void ZDRFXProcessPasses(ZDREngineContext* context, double time)
 {
-    ZDRQuentaEngineRenderNodeTree(context, nullptr, ZDRSceneGetRootNode(context->scene));
+    HBRef<ZDRFXContext> fxContext = context->fxContext;
+    if (!fxContext)
+        return;
+    if (!fxContext->mainPass)
+        fxContext->mainPass = ZDRFXRenderPassCreate();
+    ZDREngineRenderCallbacks callbacks = context->renderCallbacks;
+    if (callbacks.willRender)
+        callbacks.willRender(context, time);
+    ZDRQuentaEngineRenderNodeTree(
+        context, fxContext->mainPass, ZDRSceneGetRootNode(context->scene));
+    if (callbacks.didRender)
+        callbacks.didRender(context, time);
 }
 
 bool ZDRFXGetEnableJittering(ZDREngineContext* context)
