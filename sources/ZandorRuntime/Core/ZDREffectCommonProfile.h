@@ -35,7 +35,9 @@ enum ZDREffectCommonProfileFlag : uint16_t {
     kZDRCommonProfileOpaque = 0x100, // the answer, when the bit before is set
 };
 
+// The renderer's part: it has looked at the slots, and a bit for each whose proxy it runs.
 constexpr uint16_t kZDRCommonProfileProxyCacheOfRenderer = 0x3FF;
+constexpr uint16_t kZDRCommonProfileProxiesAreKnown = 0x1;
 
 // How the built-in shaders light a surface, and with what content. Its hash codes choose the shader
 // program, so every change that alters one of them is reported to the engine; the answers on

@@ -230,8 +230,10 @@ void ZDRMaterialCopy(ZDRMaterial* source, ZDRMaterial* destination)
 static ZDRMaterial* makeDefault()
 {
     auto material = ZDRMaterialCreate();
-    ZDREffectCommonProfileIsOpaque(ZDRMaterialGetCommonProfile(material));
-    ZDREffectCommonProfileGetImagesCount(ZDRMaterialGetCommonProfile(material));
+    ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(material);
+    ZDREffectCommonProfileIsOpaque(profile);
+    ZDREffectCommonProfileGetImagesCount(profile);
+    profile->proxyCache = kZDRCommonProfileProxiesAreKnown;
     return material.leak();
 }
 

@@ -153,8 +153,8 @@ void Drawing::chooseProgram()
 
 // Pictures that the application draws
 
-// The bits of the profile's cache: it has been examined, and the slots whose pictures it found.
-static constexpr uint16_t kIsExamined = 1;
+// Those of the slots follow the bit that says that they are known.
+static constexpr uint16_t kIsExamined = kZDRCommonProfileProxiesAreKnown;
 static constexpr int32_t kSlotsInOrder[] = {kZDREffectPropertyEmission, kZDREffectPropertyDiffuse,
     kZDREffectPropertySpecular, kZDREffectPropertyReflective, kZDREffectPropertyTransparent,
     kZDREffectPropertyFilter, kZDREffectPropertyNormal, kZDREffectPropertyAmbient};

@@ -104,6 +104,40 @@ TEST_P(DrawingScenes, ProjectThroughTheCamera)
     EXPECT_EQ(redArea(renderer), (Area{56, 71, 24, 39}));
 }
 
+TEST_P(DrawingScenes, FindAPlaceForTheDefaultCamera)
+{
+    auto scene = makeScene({makePlane(kRed)});
+    HBRef<ZDRNode> root = ZDRSceneGetRootNode(scene);
+    ZDRNodeRemoveFromParentNode(root->firstChild);
+    moveTo(root, {100, 0, 0});
+    SceneRenderer renderer(GetParam(), scene);
+    renderer.frame();
+    Area area = redArea(renderer);
+    EXPECT_GT(area.right - area.left, 30);
+    EXPECT_EQ(area.left, 63 - area.right);
+    EXPECT_EQ(area.top, 63 - area.bottom);
+
+    auto options =
+        HBDictionaryCreate({{kZDREngineRenderingOptionUseDefaultCamera, HBBooleanFor(false)}});
+    SceneRenderer blind(GetParam(), scene, options);
+    LogLines log; // nothing can be sorted
+    blind.frame();
+    EXPECT_EQ(ZDREngineContextGetPointOfView(blind.context), nullptr);
+}
+
+TEST_P(DrawingScenes, GoOnInAnotherGLContext)
+{
+    auto plane = makePlane(makeMaterial(kRed, kZDRLightingModelLambert));
+    auto scene = makeScene({plane, makeLight(kZDRLightTypeDirectional)});
+    SceneRenderer renderer(GetParam(), scene);
+    renderer.frame();
+    int32_t other = GetParam() == kHGLProfileLegacy ? kHGLProfile3_2Core : kHGLProfileLegacy;
+    renderer.glContext = HGLContextCreate(HGLPixelFormatChoose(other, 24, 8, 0).get());
+    ZDREngineContextSetGLContext(renderer.context, renderer.glContext);
+    renderer.frame();
+    EXPECT_EQ(redArea(renderer), (Area{24, 39, 24, 39}));
+}
+
 // Lights
 
 namespace {
