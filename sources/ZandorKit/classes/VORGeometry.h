@@ -19,9 +19,9 @@ struct VORGeometry : VOREntity {
 
     // The bounding volumes. False, with nothing written, when there is none; outputs may be null. A
     // fixed box takes the place of the computed one, and null removes it.
-    bool getBoundingBoxMin(VORVector3* minimum, VORVector3* maximum) const;
+    virtual bool getBoundingBoxMin(VORVector3* minimum, VORVector3* maximum) const;
     void setBoundingBoxMin(const VORVector3* minimum, const VORVector3* maximum);
-    bool getBoundingSphereCenter(VORVector3* center, double* radius) const;
+    virtual bool getBoundingSphereCenter(VORVector3* center, double* radius) const;
 
 protected:
     VORGeometry();

@@ -18,7 +18,7 @@ HBRef<ZDRShape> ZDRShapeCreate(const ZDRShapeParameters& parameters)
         shape->components = ZDRShapeBuildConnectedComponents(
             ZDRShapeBoundaryMakeWithHGPath(
                 shape->path, parameters.flatness, parameters.maxDiscretizedStraightLineLength),
-            parameters.chamferRadius);
+            ZDRShapeGetChamferRadius(parameters));
     return shape;
 }
 

@@ -6,7 +6,8 @@
 #include <gtest/gtest.h>
 
 // The classes whose tables are walked.
-static VORClass* const kClasses[] = {&kVORCameraClass, &kVORNodeClass, &kVORSceneClass};
+static VORClass* const kClasses[] = {
+    &kVORCameraClass, &kVORNodeClass, &kVORSceneClass, &kVORShapeClass, &kVORTextClass};
 
 namespace {
 
@@ -26,6 +27,10 @@ static const std::pair<std::string_view, HBRef<HBObject>> kValues[] = {
     {"constraints", HBArrayCreate()},
     {"quaternion", VORBox(VORVector4{0, 0.6, 0, 0.8})},
     {"filters", HBArrayCreate({"blur"_hb})},
+    {"alignmentMode", kHCAlignmentRight},
+    {"truncationMode", kHCTruncationEnd},
+    {"string", "another text"_hb},
+    {"containerFrame", VORBox(HGRect{1, 2, 3, 4})},
 };
 
 // Another value than a new object has.
@@ -49,6 +54,13 @@ static HBRef<HBObject> valueFor(const VORMember& member, const HBRef<HBObject>& 
             return "another text"_hb;
         if (member.valueClass == &kHGColorClass)
             return HGColorCreate(0.25, 0.5, 0.75);
+        if (member.valueClass == &kHTFontClass)
+            return HTFontCreate("DejaVu Sans"_hb, 12);
+        if (member.valueClass == &kHGPathClass) {
+            auto path = HGPathCreate();
+            path->addRect({1, 2, 3, 4});
+            return path;
+        }
         return VORCreateWithClass(static_cast<VORClass&>(*member.valueClass));
     default:
         return VORBox(member.baseType == kZDRBaseTypeInt ? 3 : 0.75);
@@ -56,7 +68,7 @@ static HBRef<HBObject> valueFor(const VORMember& member, const HBRef<HBObject>& 
 }
 
 // Public objects are told by what they stand for: a presentation object has one of its own for
-// each.
+// each. Paths are copied.
 static bool areSame(const VORMember& member, const HBRef<HBObject>& a, const HBRef<HBObject>& b)
 {
     if (member.baseType == kZDRBaseTypeVector4 || member.baseType == kZDRBaseTypeMatrix4x4) {
@@ -65,6 +77,9 @@ static bool areSame(const VORMember& member, const HBRef<HBObject>& a, const HBR
             && VORWriteValueToTypedBytes(b, &second, member.baseType)
             && ZDRMatrix4x4Distance(first, second) < 1e-9;
     }
+    auto path = HBCast<HGPath>(a), otherPath = HBCast<HGPath>(b);
+    if (path && otherPath)
+        return path->boundingBox() == otherPath->boundingBox();
     auto first = HBCast<VORObject>(a), second = HBCast<VORObject>(b);
     return first && second ? first->coreObject() == second->coreObject() : HBEqual(a, b);
 }

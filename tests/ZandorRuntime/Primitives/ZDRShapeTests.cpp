@@ -111,6 +111,16 @@ TEST(ZDRShape, IsClosedHoweverOutlinesLie)
     }
 }
 
+TEST(ZDRShape, HasAChamferOfHalfItsDepthAtMost)
+{
+    auto path = pathOf({{{0, 0}, {10, 0}, {10, 10}, {0, 10}}});
+    SolidMesh most(createMesh(path, 2, 1).get()), more(createMesh(path, 2, 3).get());
+    EXPECT_TRUE(more.isClosed());
+    EXPECT_EQ(more.volume(), most.volume());
+    for (const ZDRVector3& place : more.places)
+        EXPECT_LE(std::abs(place.z), 1);
+}
+
 TEST(ZDRShape, IsFiniteForAnyNumbers)
 {
     const float numbers[] = {0, -1, 1e-30f, 1e30f, INFINITY, NAN, 2};

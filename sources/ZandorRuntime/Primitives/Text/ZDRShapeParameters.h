@@ -23,3 +23,8 @@ struct ZDRShapeParameters {
 
     bool operator==(const ZDRShapeParameters&) const = default; // the very same paths
 };
+
+// As they are built: without what is no number or below 0, and with a chamfer that takes half of
+// the depth at most.
+double ZDRShapeGetDepth(const ZDRShapeParameters& parameters);
+double ZDRShapeGetChamferRadius(const ZDRShapeParameters& parameters);

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <memory>
 
 static double positive(float value)
@@ -12,11 +11,20 @@ static double positive(float value)
     return std::isfinite(value) ? std::max(value, 0.f) : 0;
 }
 
-ZDRShapeSolidBuilder::ZDRShapeSolidBuilder(const ZDRShapeParameters& parameters)
-    : half(positive(parameters.extrusionDepth) / 2)
-    , radius(std::min(positive(parameters.chamferRadius), half))
+double ZDRShapeGetDepth(const ZDRShapeParameters& parameters)
 {
-    bool hasDepth = half > 0, hasChamfer = radius > 0;
+    return positive(parameters.extrusionDepth);
+}
+
+double ZDRShapeGetChamferRadius(const ZDRShapeParameters& parameters)
+{
+    return std::min(positive(parameters.chamferRadius), ZDRShapeGetDepth(parameters) / 2);
+}
+
+ZDRShapeSolidBuilder::ZDRShapeSolidBuilder(const ZDRShapeParameters& parameters)
+    : half(ZDRShapeGetDepth(parameters) / 2)
+{
+    bool hasDepth = half > 0, hasChamfer = ZDRShapeGetChamferRadius(parameters) > 0;
     surfaces[kZDRShapeFront] = true;
     surfaces[kZDRShapeBack] = surfaces[kZDRShapeSides] = hasDepth;
     surfaces[kZDRShapeFrontChamfer] = hasChamfer && parameters.chamferMode != kZDRShapeChamferBack;

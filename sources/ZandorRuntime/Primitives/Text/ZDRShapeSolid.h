@@ -49,7 +49,7 @@ private:
     void addSides(ZDRShapeSolid& solid, const ZDRShapeBoundary& boundary) const;
     void addChamfer(ZDRShapeSolid& solid, Outline outline, bool isBack) const;
 
-    double half, radius; // of the depth; of the chamfer
+    double half; // of the depth
     bool surfaces[kZDRShapeSurfaceCount];
     std::vector<ProfileSample> profile;
 };

@@ -28,7 +28,7 @@ HBRef<ZDRGlyph> ZDRGlyphCreate(HTFont* font, uint16_t number, const ZDRShapePara
     glyph->components = ZDRShapeBuildGlyphComponents(
         ZDRShapeBoundaryMakeWithHGPath(
             glyph->path, parameters.flatness, parameters.maxDiscretizedStraightLineLength),
-        parameters.chamferRadius);
+        ZDRShapeGetChamferRadius(parameters));
     return glyph;
 }
 

@@ -1,0 +1,115 @@
+#include "ZandorKit/Vorlane.h"
+
+#include "LogLines.h"
+#include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Primitives/ZDRTextGeometry.h"
+
+#include <cfloat>
+#include <gtest/gtest.h>
+
+static ZDRMesh* meshOf(const HBRef<VORGeometry>& geometry)
+{
+    return ZDRGeometryGetMesh(geometry->geometryRef().get());
+}
+
+static double depthOf(const HBRef<VORGeometry>& geometry)
+{
+    VORVector3 low, high;
+    return geometry->getBoundingBoxMin(&low, &high) ? high.z - low.z : 0;
+}
+
+TEST(VORText, BeginsWithPlainSettings)
+{
+    auto text = VORText::text();
+    EXPECT_EQ(text->extrusionDepth(), 0);
+    EXPECT_EQ(text->chamferRadius(), 0);
+    EXPECT_EQ(float(text->flatness()), 0.6f);
+    EXPECT_EQ(text->discretizedStraightLineMaxLength(), FLT_MAX);
+    EXPECT_FALSE(text->string() || text->chamferProfile() || text->isWrapped());
+    EXPECT_TRUE(text->font()->name->equals("Helvetica"));
+    EXPECT_EQ(text->font()->size, 36);
+    EXPECT_EQ(text->alignmentMode(), kHCAlignmentNatural);
+    EXPECT_EQ(text->truncationMode(), kHCTruncationNone);
+    EXPECT_EQ(text->containerFrame(), HGRect());
+    EXPECT_EQ(text->textSize(), HGSize());
+    EXPECT_EQ(VORText::textWithString("A"_hb, -2)->extrusionDepth(), 0);
+}
+
+TEST(VORText, IsMeasuredBeforeItIsDrawn)
+{
+    auto text = VORText::textWithString("AB"_hb, 5);
+    EXPECT_EQ(depthOf(text), 5);
+    EXPECT_GT(text->textSize().width, 30);
+    EXPECT_EQ(ZDRMeshGetElementsCount(meshOf(text)), 0); // nothing has reached the runtime
+    EXPECT_EQ(depthOf(text->presentationGeometry()), 0);
+    text->setWantsSeparateGeometryElements(true);
+    EXPECT_EQ(depthOf(text), 5);
+    HBRef<ZDRMesh> measured = HBCast<ZDRTextGeometry>(text->geometryRef())->pendingMesh;
+    VORTransaction::flush();
+    EXPECT_EQ(meshOf(text), measured);
+    EXPECT_EQ(ZDRMeshGetElementsCount(measured), 6);
+    EXPECT_EQ(depthOf(text->presentationGeometry()), 5);
+}
+
+TEST(VORText, KeepsToAFixedBox)
+{
+    auto text = VORText::textWithString("AB"_hb, 5);
+    const VORVector3 low{-1, -2, -3}, high{1, 2, 3};
+    text->setBoundingBoxMin(&low, &high);
+    EXPECT_EQ(depthOf(text), 6);
+    EXPECT_EQ(text->textSize(), (HGSize{2, 4}));
+    text->setBoundingBoxMin(nullptr, nullptr);
+    EXPECT_EQ(depthOf(text), 5);
+}
+
+TEST(VORText, TakesItsFontFromAttributedText)
+{
+    auto large = HTFontCreate("DejaVu Sans"_hb, 72), small = HTFontCreate("DejaVu Sans"_hb, 9);
+    auto text = VORText::textWithString(HTAttributedStringCreate("A"_hb, large), 0);
+    text->setFont(small);
+    EXPECT_TRUE(HBEqual(text->font(), large));
+    text->setString(HTAttributedStringCreate(""_hb, large));
+    EXPECT_TRUE(HBEqual(text->font(), small));
+}
+
+TEST(VORText, CopiesWhatHasBeenSet)
+{
+    auto text = VORText::textWithString("AB"_hb, 5);
+    auto copy = text->copy();
+    EXPECT_TRUE(HBEqual(copy->string(), "AB"_hb));
+    EXPECT_EQ(depthOf(copy), 5);
+    VORTransaction::flush();
+    EXPECT_FALSE(HBCast<ZDRTextGeometry>(copy->geometryRef())->layout.useCustomContainerFrame);
+    text->setContainerFrame({1, 2, 300, 400});
+    EXPECT_EQ(text->copy()->containerFrame(), (HGRect{1, 2, 300, 400}));
+    EXPECT_EQ(copy->containerFrame(), HGRect());
+    text->setExtrusionDepth(1);
+    EXPECT_EQ(copy->extrusionDepth(), 5);
+}
+
+TEST(VORText, HasAFrameOnceOneIsSet)
+{
+    auto text = VORText::textWithString("AB"_hb, 0);
+    text->setContainerFrame({});
+    EXPECT_EQ(text->textSize(), HGSize()); // no line has room in it
+    text->setContainerFrame({0, 0, 100, 100});
+    EXPECT_GT(text->textSize().width, 30);
+}
+
+TEST(VORShape, TakesTheFlatnessOfItsPath)
+{
+    auto path = HGPathCreate();
+    path->addEllipse({0, 0, 100, 100});
+    auto shape = VORShape::shapeWithPath(path, 2);
+    VORTransaction::flush();
+    int64_t coarse = ZDRMeshElementGetCount(ZDRMeshGetElementAtIndex(meshOf(shape), 0));
+    path->flatness = 0.01;
+    VORTransaction::flush();
+    EXPECT_EQ(ZDRMeshElementGetCount(ZDRMeshGetElementAtIndex(meshOf(shape), 0)), coarse);
+    shape->setPath(path);
+    EXPECT_EQ(depthOf(shape), 2);
+    HBRef<ZDRMesh> measured = HBCast<ZDRShapeGeometry>(shape->geometryRef())->pendingMesh;
+    VORTransaction::flush();
+    EXPECT_GT(ZDRMeshElementGetCount(ZDRMeshGetElementAtIndex(meshOf(shape), 0)), 2 * coarse);
+    EXPECT_EQ(meshOf(shape), measured);
+}
