@@ -21,6 +21,8 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
@@ -147,6 +149,43 @@ void ZDRSkinnerGetBoundingBox(ZDRSkinner*, ZDRNode*, ZDRAABB* box)
 }
 
 HBRef<ZDRFXDeformerManager> ZDRFXDeformerManagerCreate()
+{
+    return nullptr;
+}
+
+// Effects
+
+HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateScreenMotionBlurPass(ZDRFXRenderGraph*)
+{
+    return nullptr;
+}
+HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateDOFPass(ZDRFXRenderGraph*)
+{
+    return nullptr;
+}
+HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateGlowPass(ZDRFXRenderGraph*)
+{
+    return nullptr;
+}
+HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateSpotShadowPass(ZDRFXRenderGraph*, ZDRNode*)
+{
+    return nullptr;
+}
+HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateSSAOPass(ZDRFXRenderGraph*)
+{
+    return nullptr;
+}
+HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateSMAAPass(ZDRFXRenderGraph*)
+{
+    return nullptr;
+}
+HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateFloorPass(
+    ZDRFXRenderGraph*, ZDRNode*, uint32_t, ZDRFXRenderPass** mirrorPass)
+{
+    *mirrorPass = nullptr;
+    return nullptr;
+}
+HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateNodeHFFilterPass(ZDRFXRenderGraph*, ZDRNode*)
 {
     return nullptr;
 }

@@ -1,6 +1,7 @@
 #include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
 
 #include "GLProfiles.h"
+#include "Host/Base/HBNumber.h"
 #include "LogLines.h"
 #include "MaterialSquare.h"
 #include "PictureFiles.h"
@@ -9,6 +10,10 @@
 #include "ZandorRuntime/Core/ZDRLOD.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXRenderGraph.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassCopy.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassNodeTree.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
@@ -409,6 +414,70 @@ TEST_P(DrawingScenes, ChooseLevelsOfDetailByDistance)
         renderer.frame();
         EXPECT_EQ(renderer.at(32, 32), color) << distance;
     }
+}
+
+// Passes
+
+static int pictureCount;
+
+// The scene goes through a group that halves its colours, and a copy shows the result.
+TEST_P(DrawingScenes, RunPassesOnceAfterThoseThatFeedThem)
+{
+    SceneRenderer renderer(GetParam(), makeScene({makePlane(kRed)}));
+    auto graph = ZDRFXRenderGraphCreate();
+    auto tree = ZDRFXRenderPassCreateWithName("scene"_hb, &kZDRFXRenderPassNodeTreeCallbacks);
+    auto group = ZDRFXRenderPassCreateWithName("group"_hb, nullptr);
+    auto half = ZDRFXRenderPassCreateWithName("half"_hb, &kZDRFXRenderPassCopyCallbacks);
+    auto copy = ZDRFXRenderPassCreateWithName("copy"_hb, &kZDRFXRenderPassCopyCallbacks);
+    ZDRFXRenderPassSetInput(
+        half, kZDRFXRenderPassCombineRGBParameter, kZDRFXRenderPassOperationMultFloat);
+    ZDRFXRenderPassSetInput(half, kZDRFXRenderPassCombineFactor, HBNumberCreate(0.5f).get());
+    HBString* const color = kZDRFramebufferColorSlot0Key;
+    ZDRFXRenderPassAddSubPass(group, half);
+    ZDRFXRenderPassPublishInput(half, color, group, color);
+    ZDRFXRenderPassPublishOutput(half, color, group, color);
+    ZDRFXRenderGraphAddConsumer(graph, copy);
+    ZDRFXRenderGraphAddConnexion(graph, copy, color, group, color);
+    ZDRFXRenderGraphAddConnexion(graph, copy, kZDRFramebufferColorSlot1Key, tree, color);
+    ZDRFXRenderGraphAddConnexion(graph, group, color, tree, color);
+
+    renderer.frame(); // which makes the usual graph
+    ZDRFXContext* fxContext = renderer.context->fxContext;
+    {
+        HGLContextLock lock(renderer.glContext);
+        ZDRFXContextReset(fxContext, renderer.context);
+    }
+    ZDRFXContextSetRenderGraph(fxContext, graph);
+    fxContext->mainPass = tree;
+    pictureCount = 0;
+    renderer.context->renderCallbacks.willRender = [](ZDREngineContext*, double) {
+        pictureCount++;
+    };
+    for (int i = 1; i <= 3; i++) {
+        renderer.frame();
+        expectNear(renderer.at(32, 32), {128, 0, 0, 255}, "the plane");
+        EXPECT_EQ(pictureCount, i);
+    }
+}
+
+TEST_P(DrawingScenes, DrawLargerAndShrinkForSmoothEdges)
+{
+    auto options = HBDictionaryCreate({{kZDREngineRenderingOptionSubsampling, HBBooleanFor(true)}});
+    SceneRenderer renderer(GetParam(), makeScene({makePlane(kRed)}), options, 4);
+    renderer.background = {0, 0.5f, 1, 1};
+    for (int i = 0; i < 3; i++) {
+        renderer.frame();
+        for (int y = 0; y < 64; y++) {
+            for (int x = 0; x < 64; x++) {
+                int distance = std::max(std::abs(2 * x - 63), std::abs(2 * y - 63));
+                if (distance > 13 && distance < 19)
+                    continue; // an edge
+                Pixel expected = distance < 16 ? Pixel{255, 0, 0, 255} : Pixel{0, 128, 255, 255};
+                ASSERT_EQ(renderer.at(x, y), expected) << x << ", " << y;
+            }
+        }
+    }
+    EXPECT_EQ(renderer.context->fxContext->supersamplingFactor, 2);
 }
 
 // Backgrounds

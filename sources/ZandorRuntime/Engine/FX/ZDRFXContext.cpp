@@ -153,6 +153,7 @@ void ZDRFXContextReset(ZDRFXContext* context, ZDREngineContext* engineContext)
     for (HBObject* pass : *passes)
         ZDRFXRenderPassCleanup(static_cast<ZDRFXRenderPass*>(pass), engineContext);
     ZDRFXRenderGraphClear(context->renderGraph);
+    context->passes = nullptr;
 }
 
 void ZDRFXContextCleanup(ZDRFXContext* context, ZDREngineContext* engineContext)

@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBArray.h"
 #include "Host/Base/HBDictionary.h"
+#include "Host/Base/HBSet.h"
 #include "ZandorRuntime/Engine/FX/ZDRRenderTarget.h"
 
 struct ZDREngineContext;
@@ -17,6 +18,7 @@ struct ZDRFXContext : HBObject {
     static constexpr HBClass& kClass = kZDRFXContextContextClass;
 
     HBRef<ZDRFXRenderGraph> renderGraph;
+    HBRef<HBMutableSet> passes; // all of the graph
     HBRef<HBMutableArray> effectRenderTargets; // null when there are none
     HBRef<ZDRFXRenderPass> currentExecutedPass;
     HBRef<ZDRFXRenderPass> mainPass;         // draws the scene; kept when the graph is made anew
@@ -27,6 +29,7 @@ struct ZDRFXContext : HBObject {
     uint32_t sampleCount = 0;      // of the destination
 
     bool graphIsValid = false;
+    bool hasDepthOfField = false; // the graph was made for a camera with it
     bool mainPassMustBeRecreated = false;
     bool isEvaluating = false;
     bool usesTemporalSMAA = false;
