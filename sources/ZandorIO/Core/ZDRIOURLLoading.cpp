@@ -10,6 +10,7 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
 #include <algorithm>
+#include <filesystem>
 
 // Reading
 
@@ -122,6 +123,13 @@ static bool isPermitted(const HBURL* url, const ZDRIOSearch& search)
         && !liesInOneOf(path, search.denied);
 }
 
+// A pipe or a device would keep the reader waiting, or never end.
+static bool isReadableFile(const std::string& path)
+{
+    std::error_code error;
+    return std::filesystem::is_regular_file(path, error) && HBFileIsReadable(path);
+}
+
 static int32_t askForStatus(const HBURL* url, HBMutableSet* silentHosts)
 {
     auto host = url->copyAbsoluteURL()->copyNetLocation();
@@ -139,7 +147,7 @@ static bool isAvailable(const HBURL* url, const ZDRIOSearch& search, bool otherS
     if (!scheme)
         return false;
     if (scheme->equals("file"))
-        return HBFileIsReadable(resolvedPath(url));
+        return isReadableFile(resolvedPath(url));
     return scheme->equals("http") ? askForStatus(url, search.silentHosts) == 200 : otherSchemesAre;
 }
 

@@ -1,0 +1,84 @@
+#include "ZandorIO/collada/ZDRIOColladaDocumentsInternal.h"
+
+#include "Host/Base/HBData.h"
+#include "Host/Base/HBDictionary.h"
+#include "Host/Base/HBNumber.h"
+#include "Host/Base/HBURL.h"
+#include "ZandorIO/Core/ZDRIOLog.h"
+#include "ZandorIO/Core/ZDRIOURLLoading.h"
+#include "ZandorIO/ZDRSceneSourceOptions.h"
+#include "ZandorIO/collada/ZDRIOColladaTypesInternal.h"
+
+namespace ZDRIOCollada {
+
+// Finds elements in the documents that are open, and opens none. Identifiers are stored as written,
+// references have them escaped.
+class ElementResolver : public daeURIResolver {
+public:
+    using daeURIResolver::daeURIResolver;
+    daeString getName() override { return "ElementResolver"; }
+    daeElement* resolveElement(const daeURI& uri) override
+    {
+        auto document = uri.getReferencedDocument();
+        if (!document)
+            return nullptr;
+        return uri.fragment().empty()
+            ? document->getDomRoot()
+            : dae->getDatabase()->idLookup(HBURLDecode(uri.fragment()), document);
+    }
+};
+
+Documents::Documents()
+{
+    replaceTypes(model);
+    auto& resolvers = model.getURIResolvers().list();
+    for (size_t i = 0; i < resolvers.getCount(); i++)
+        delete resolvers[i];
+    resolvers.clear();
+    resolvers.append(new ElementResolver(model)); // destroyed with the model
+}
+
+domCOLLADA* Documents::open(HBURL* url, std::string_view text)
+{
+    auto name = url->copyAbsoluteURL()->text()->text();
+    auto document =
+        reader.read(daeURI(model, std::string(name.substr(0, name.find_first_of("?#")))), text);
+    return document ? daeSafeCast<domCOLLADA>(document->getDomRoot()) : nullptr;
+}
+
+static HBRef<HBData> copyContent(HBURL* url, const HBDictionary* options)
+{
+    ZDRIOSearch search;
+    search.isOffline = true;
+    if (options && HBIsTrue(options->get(kZDRIOSceneSourceUseSafeMode)))
+        search.denied = ZDRIOSetUpSafeModeLimitations();
+    auto found = url->isFileURL() ? ZDRIOCopyURLForInitialURL(url, search) : nullptr;
+    return found ? ZDRCreateDataWithContentOfURL(found, nullptr) : nullptr;
+}
+
+void Documents::openReferencedDocuments(const HBDictionary* options)
+{
+    while (referencesFollowed < reader.references().size()) {
+        std::string name = reader.references()[referencesFollowed++];
+        if (model.getDatabase()->isDocumentLoaded(name.c_str()))
+            continue;
+        auto url = HBURLCreate(name);
+        auto content = url ? copyContent(url, options) : nullptr;
+        if (!content
+            || !open(
+                url, {reinterpret_cast<const char*>(content->bytes()), size_t(content->length())}))
+            ZDRIOLogWarn("The document %s, which is referred to, can't be read", name);
+    }
+}
+
+std::vector<domCOLLADA*> Documents::roots()
+{
+    std::vector<domCOLLADA*> roots;
+    for (daeUInt i = 0; i < model.getDatabase()->getDocumentCount(); i++) {
+        if (auto root = daeSafeCast<domCOLLADA>(model.getDatabase()->getDocument(i)->getDomRoot()))
+            roots.push_back(root);
+    }
+    return roots;
+}
+
+} // namespace ZDRIOCollada

@@ -1,0 +1,160 @@
+#pragma once
+
+#include "ZandorIO/collada/ZDRIOColladaDocumentsInternal.h"
+#include "ZandorRuntime/Core/ZDRMeshSource.h"
+
+#include <map>
+#include <optional>
+#include <unordered_map>
+
+struct HBMutableDictionary;
+struct ZDREffectCommonProfileBindInfo;
+struct ZDREntity;
+struct ZDRFXCLKernel;
+struct ZDRFXCLProfile;
+struct ZDRGeometry;
+struct ZDRImage;
+struct ZDRLibrary;
+struct ZDRMaterial;
+struct ZDRNode;
+struct ZDRScene;
+struct ZDRSkinner;
+struct ZDRTextureSampler;
+
+// The readers of COLLADA documents. Each files what it makes in the library, under the unique ID of
+// its element, and looks there first. What they return is borrowed from the library.
+
+// What belongs to one element of a mesh: the name under which instances give it a material, and
+// where the mesh has the texture coordinates that its document calls set 0, 1 and so on.
+struct ZDRIOColladaGroup {
+    std::string material; // empty: none
+    std::map<uint64_t, int64_t> inputSets;
+};
+using ZDRIOColladaGroups = std::vector<ZDRIOColladaGroup>;
+
+namespace ZDRIOCollada {
+
+// Elements by their names, wherever the schema has them. Null and empty for what is missing.
+std::vector<daeElement*> getChildren(daeElement* element);
+daeElement* getChild(daeElement* element, std::string_view name);
+std::string getAttribute(daeElement* element, const char* name);
+std::string getText(daeElement* element); // without the blanks at its ends
+std::vector<double> getNumbers(daeElement* element);
+HBRef<HBString> copyText(std::string_view text); // null for an empty one
+
+daeElement* findElementWithID(daeElement* inDocumentOf, const std::string& identifier);
+
+// What a reference leads to, if it is a T.
+template <class T> T* resolve(const daeURI& uri)
+{
+    auto element = uri.originalStr().empty() ? nullptr : uri.getElement().cast();
+    return element ? daeSafeCast<T>(element) : nullptr;
+}
+
+} // namespace ZDRIOCollada
+
+// One load. The document that was asked for is the first of `documents`.
+struct ZDRIOColladaImport {
+    ZDRIOCollada::Documents& documents;
+    ZDRLibrary* library;
+    HBMutableDictionary* context; // the options, and what is known of the authoring tool
+
+    // By geometry as it was first read; one for each element of its mesh.
+    std::unordered_map<const ZDRGeometry*, ZDRIOColladaGroups> groups{};
+
+    bool isOn(const HBString* option) const;
+};
+
+// Extras. A path such as "spec_level.float" names elements at any depth, each below the one before;
+// null stands for the technique itself. The profile "*", or null, is any.
+daeElement* ZDRIO_COLLADA_ExtraElementAtPath(
+    const domExtra_Array& extras, const char* path, const char* profile);
+// Without the blanks at its ends. Nothing when the element is missing or has no text.
+std::optional<std::string> ZDRIO_COLLADA_CopyExtraContentCStringAtPath(
+    const domExtra_Array& extras, const char* path, const char* profile);
+HBRef<HBString> ZDRIO_COLLADA_CopyExtraContentStringAtPath(
+    const domExtra_Array& extras, const char* path, const char* profile);
+float ZDRIO_COLLADA_GetSpecularLevel(const domExtra_Array& extras); // 1 when absent
+bool ZDRIO_COLLADA_HasDoubleSidedFlag(const domExtra_Array& extras);
+
+// "<id>-<document>-<type>", and the extra text if there is one.
+HBRef<HBString> ZDRIO_COLLADA_CreateUniqueIDForEntity(daeElement* element);
+HBRef<HBString> ZDRIO_COLLADA_CreateUniqueIDForEntityWithExtraString(
+    daeElement* element, const HBString* extra);
+void ZDRIO_COLLADA_ReadEntityID(daeElement* element, ZDREntity* entity);
+
+// Effects. Profile kinds are type IDs of elements.
+daeElement* ZDRIO_COLLADA_GetProfileFromEffect(domEffect* effect, daeInt profileKind);
+// The <constant>, <lambert>, <phong> or <blinn> of the common profile, or null.
+daeElement* ZDRIO_COLLADA_GetUsedTechnique(domEffect* effect);
+// Lets the textures whose coordinates have the name `semantic` use the given set of the mesh.
+// Without a semantic the sets come from names such as "CHANNEL1".
+void ZDRIO_COLLADA_UpdateBindInfosForTEXCOORD(domEffect* effect, const char* semantic,
+    ZDREffectCommonProfileBindInfo* bindInfo, int64_t set, const ZDRIOColladaImport& import);
+void ZDRIO_COLLADA_UpdateImplicitBindInfosForTEXCOORD(
+    domEffect* effect, ZDREffectCommonProfileBindInfo* bindInfo, const ZDRIOColladaImport& import);
+
+HBString* ZDRIO_COLLADA_GetSourceSemantic(const char* inputSemantic); // null when there is none
+ZDRBaseType ZDRIO_COLLADA_AccessorType(const domAccessor* accessor);
+// Rows become columns. The list has 16 numbers for each matrix.
+void ZDRIO_COLLADA_FillZDRMatrices4x4WithListOfFloats(
+    ZDRMatrix4x4* matrices, int64_t count, const domListOfFloats& floats);
+
+// Images and materials
+
+void ZDRIO_COLLADA_ReadImageLibrary(
+    const domLibrary_images_Array& libraries, ZDRIOColladaImport& import);
+ZDRImage* ZDRIO_COLLADA_ReadImage(domImage* image, ZDRIOColladaImport& import); // or null
+
+// Any <sampler...> element.
+HBRef<ZDRTextureSampler> ZDRIO_COLLADA_CreateTextureSampler(daeElement* sampler);
+// The value that a <newparam> or <bind> holds, as a ZDRValue, ZDRFXSampler or ZDRImage; null when
+// it is none of these.
+HBRef<HBObject> ZDRIO_COLLADA_CopyGLSLParameterValue(
+    daeElement* value, daeElement* profile, ZDRIOColladaImport& import);
+
+// Fills the material. The instance, which may be null, has values for the effect's parameters.
+void ZDRIO_COLLADA_ReadEffect(domEffect* effect, domInstance_effect* instance,
+    ZDRMaterial* material, ZDRIOColladaImport& import);
+void ZDRIO_COLLADA_ReadMaterialLibrary(
+    const domLibrary_materials_Array& libraries, ZDRIOColladaImport& import);
+ZDRMaterial* ZDRIO_COLLADA_ReadMaterial(domMaterial* material, ZDRIOColladaImport& import);
+
+// Geometries
+
+void ZDRIO_COLLADA_ReadGeometryLibrary(
+    const domLibrary_geometries_Array& libraries, ZDRIOColladaImport& import);
+// Null when it has no mesh with positions.
+ZDRGeometry* ZDRIO_COLLADA_ReadGeometry(
+    domGeometry* geometry, bool expectCached, ZDRIOColladaImport& import);
+void ZDRIO_COLLADA_ReadGeometryInstance(
+    domInstance_geometry* instance, ZDRNode* node, ZDRIOColladaImport& import);
+// Appends a material for each group to a geometry that has none.
+void ZDRIO_COLLADA_ReadBindMaterial(domBind_material* bindMaterial, ZDRGeometry* geometry,
+    const ZDRIOColladaGroups& groups, ZDRIOColladaImport& import);
+
+// OpenCL kernels, from the extras of nodes
+
+ZDRFXCLKernel* ZDRIO_COLLADA_ReadKernel(daeElement* kernel, ZDRIOColladaImport& import);
+HBRef<ZDRFXCLProfile> ZDRIO_COLLADA_CreateInstanceKernel(
+    daeElement* instance, ZDRIOColladaImport& import);
+void ZDRIO_COLLADA_ReadOverrideInput(
+    daeElement* overrideInput, ZDRNode* node, ZDRIOColladaImport& import);
+
+// Nodes, and what hangs on them
+
+// The new node, which its parent and the library hold. The parent may be null.
+ZDRNode* ZDRIO_COLLADA_ReadNode(domNode* element, ZDRNode* parent, ZDRIOColladaImport& import);
+void ZDRIO_COLLADA_ReadCameraLibrary(
+    const domLibrary_cameras_Array& libraries, ZDRIOColladaImport& import);
+void ZDRIO_COLLADA_ReadLightLibrary(
+    const domLibrary_lights_Array& libraries, ZDRIOColladaImport& import);
+
+// Animations. All clips are read before the first library of animations.
+void ReadAnimationClipLibrary(domLibrary_animation_clips* clipLibrary, ZDRIOColladaImport& import);
+void ReadAnimationLibrary(
+    domLibrary_animations* animationLibrary, ZDRScene* scene, ZDRIOColladaImport& import);
+
+// Binds the joints of a skinned node to the nodes below the root, when all of them are there.
+void ZDRIO_COLLADA_FinalizeSkinnerBones(
+    ZDRSkinner* skinner, ZDRNode* node, ZDRNode* root, ZDRIOColladaImport& import);

@@ -1,0 +1,105 @@
+#include "ZandorIO/Core/ZDRIOLog.h"
+#include "ZandorIO/ZDRLibrary.h"
+#include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
+#include "ZandorRuntime/Core/ZDREffectCommonProfile.h"
+#include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
+
+using ZDRIOCollada::copyText;
+using ZDRIOCollada::getAttribute;
+using ZDRIOCollada::resolve;
+
+static domEffect* findEffect(domInstance_effect* instance)
+{
+    auto effect = resolve<domEffect>(instance->getUrl());
+    if (!effect)
+        ZDRIOLogWarn("The instance_effect with URL %s does not reference an effect, skipping it",
+            instance->getUrl().str());
+    return effect;
+}
+
+ZDRMaterial* ZDRIO_COLLADA_ReadMaterial(domMaterial* element, ZDRIOColladaImport& import)
+{
+    auto key = ZDRIO_COLLADA_CreateUniqueIDForEntity(element);
+    if (auto known = ZDRLibraryGetEntryWithUniqueID(import.library, key))
+        return HBCast<ZDRMaterial>(known);
+
+    auto material = ZDRMaterialCreate();
+    ZDRIO_COLLADA_ReadEntityID(element, material);
+    if (auto name = copyText(getAttribute(element, "name")))
+        ZDRMaterialSetName(material, name);
+    auto instance = element->getInstance_effect().cast();
+    if (auto effect = instance ? findEffect(instance) : nullptr) {
+        auto shading = ZDRIO_COLLADA_GetUsedTechnique(effect);
+        if (shading && std::string_view(shading->getElementName()) == "constant") {
+            static constexpr ZDRColor4 kBlack{0, 0, 0, 1};
+            ZDREffectCommonProfileSetColor(
+                ZDRMaterialGetCommonProfile(material), kZDREffectPropertyDiffuse, &kBlack);
+        }
+        ZDRIO_COLLADA_ReadEffect(effect, instance, material, import);
+    }
+    ZDRLibraryAddEntryWithUniqueID(import.library, key, element->getId(), material);
+    return material;
+}
+
+void ZDRIO_COLLADA_ReadMaterialLibrary(
+    const domLibrary_materials_Array& libraries, ZDRIOColladaImport& import)
+{
+    for (size_t i = 0; i < libraries.getCount(); i++) {
+        auto& materials = libraries[i]->getMaterial_array();
+        for (size_t k = 0; k < materials.getCount(); k++)
+            ZDRIO_COLLADA_ReadMaterial(materials[k], import);
+    }
+}
+
+// Materials of geometries
+
+static domInstance_material* findInstance(
+    const domInstance_material_Array& instances, const std::string& symbol)
+{
+    for (size_t i = 0; i < instances.getCount(); i++) {
+        if (!symbol.empty() && getAttribute(instances[i], "symbol") == symbol)
+            return instances[i];
+    }
+    return nullptr;
+}
+
+static void bindTexcoords(domInstance_material* instance, domMaterial* material,
+    const ZDRIOColladaGroup& group, ZDREffectCommonProfileBindInfo* bindInfo,
+    const ZDRIOColladaImport& import)
+{
+    const auto& inputs = instance->getBind_vertex_input_array();
+    auto effectInstance = material->getInstance_effect().cast();
+    if (!inputs.getCount() || !effectInstance)
+        return;
+    auto effect = findEffect(effectInstance);
+    for (size_t i = 0; effect && i < inputs.getCount(); i++) {
+        if (getAttribute(inputs[i], "input_semantic") != "TEXCOORD")
+            continue;
+        auto set = group.inputSets.find(inputs[i]->getInput_set());
+        ZDRIO_COLLADA_UpdateBindInfosForTEXCOORD(effect, inputs[i]->getSemantic(), bindInfo,
+            set != group.inputSets.end() ? set->second : 0, import);
+    }
+}
+
+void ZDRIO_COLLADA_ReadBindMaterial(domBind_material* bindMaterial, ZDRGeometry* geometry,
+    const ZDRIOColladaGroups& groups, ZDRIOColladaImport& import)
+{
+    auto technique = bindMaterial->getTechnique_common();
+    if (!technique)
+        return;
+    for (const auto& group : groups) {
+        auto bindInfo = ZDREffectCommonProfileBindInfoCreate();
+        auto instance = findInstance(technique->getInstance_material_array(), group.material);
+        auto element = instance ? resolve<domMaterial>(instance->getTarget()) : nullptr;
+        auto material = element ? ZDRIO_COLLADA_ReadMaterial(element, import) : nullptr;
+        if (material) {
+            bindTexcoords(instance, element, group, bindInfo, import);
+            ZDRGeometryAppendMaterialWithBindInfo(geometry, material, bindInfo);
+        } else {
+            ZDRIOLogWarn("Found an invalid material, reverting to a default material");
+            ZDRGeometryAppendMaterialWithBindInfo(geometry, ZDRMaterialCreate().get(), bindInfo);
+        }
+    }
+}

@@ -1,0 +1,229 @@
+#include "ZandorIO/collada/ZDRIOColladaReaderInternal.h"
+
+#include "ZandorIO/collada/ZDRIOColladaTypesInternal.h"
+#include "ZandorRuntime/Core/ZDRLibrary.h"
+
+#include <dae/daeErrorHandler.h>
+#include <dae/daeMetaAttribute.h>
+#include <dae/daeMetaElement.h>
+#include <libxml/parser.h>
+
+#include <algorithm>
+#include <memory>
+
+namespace ZDRIOCollada {
+
+static constexpr std::string_view kNamespace = "http://www.collada.org/2005/11/COLLADASchema";
+static constexpr size_t kMaximumDepth =
+    kZDRMaximumArchivedDepth + 64; // of nodes, and what they hold
+
+static std::string_view view(const xmlChar* text)
+{
+    return text ? reinterpret_cast<const char*>(text) : "";
+}
+
+// What is known between the parser's calls. An element joins the document before its own children
+// are made: to insert whole trees takes quadratic time.
+struct Parser {
+    Reader& reader;
+    const daeURI& uri;
+    xmlParserCtxt* context = nullptr;
+    daeDocument* document = nullptr;
+    std::vector<daeElement*> open{};
+    size_t skippedLevels = 0; // below an element that is left out
+    std::string text{};       // of the innermost open element
+    bool failed = false;
+
+    void fail(const char* message)
+    {
+        daeErrorHandler::get()->handleError(message);
+        failed = true;
+        xmlStopParser(context);
+    }
+
+    std::string prepare(std::string value, daeMetaAttribute* attribute);
+    void setAttributes(daeElement* element, int count, const xmlChar** attributes);
+    daeElementRef makeElement(const std::string& name, std::string_view space);
+    void begin(
+        const std::string& name, std::string_view space, int count, const xmlChar** attributes);
+    void end();
+};
+
+// Only plain texts keep the blanks around them.
+std::string Parser::prepare(std::string value, daeMetaAttribute* attribute)
+{
+    auto kind = attribute->getType()->getTypeEnum();
+    if (kind != daeAtomicType::StringRefType && !attribute->isArrayAttribute())
+        value = trim(value);
+    if (kind == daeAtomicType::ResolverType)
+        reader.noteReference(uri, value);
+    return value;
+}
+
+void Parser::setAttributes(daeElement* element, int count, const xmlChar** attributes)
+{
+    for (int i = 0; i < count; i++, attributes += 5) {
+        std::string name(view(attributes[0]));
+        if (attributes[1])
+            name = std::string(view(attributes[1])) + ":" + name;
+        std::string value(
+            reinterpret_cast<const char*>(attributes[3]), size_t(attributes[4] - attributes[3]));
+        if (auto attribute = element->getAttributeObject(name.c_str()))
+            value = prepare(std::move(value), attribute);
+        element->setAttribute(name.c_str(), value.c_str());
+    }
+}
+
+// Null for one that has no place here.
+daeElementRef Parser::makeElement(const std::string& name, std::string_view space)
+{
+    if (open.empty()) {
+        bool isCollada = name == "COLLADA" && (space.empty() || space == kNamespace);
+        return isCollada ? reader.rootType->create() : nullptr;
+    }
+    auto parent = open.back()->getMeta();
+    bool holdsOnlyText = !parent->getCMRoot() && !parent->getAllowsAny();
+    return holdsOnlyText ? nullptr : parent->create(name.c_str());
+}
+
+void Parser::begin(
+    const std::string& name, std::string_view space, int count, const xmlChar** attributes)
+{
+    if (open.size() + skippedLevels >= kMaximumDepth)
+        return fail("The elements are nested too deeply");
+    if (skippedLevels) {
+        skippedLevels++;
+        return;
+    }
+    auto element = makeElement(name, space);
+    if (element)
+        setAttributes(element, count, attributes);
+    if (open.empty()) {
+        if (!element)
+            return fail("This is no COLLADA 1.4 document");
+        if (uri.getDAE()->getDatabase()->insertDocument(uri.getURI(), element, &document) != DAE_OK)
+            return fail("The document is open already");
+    } else if (!element || !open.back()->placeElement(element)) {
+        daeErrorHandler::get()->handleWarning(("Leaving out the element " + name).c_str());
+        skippedLevels++;
+        return;
+    }
+    open.push_back(element);
+    text.clear();
+}
+
+void Parser::end()
+{
+    if (skippedLevels) {
+        skippedLevels--;
+        return;
+    }
+    auto element = open.back();
+    auto value = element->getCharDataObject();
+    if (value && !trim(text).empty()) {
+        // Long lists are not copied.
+        bool isList = value->isArrayAttribute();
+        value->stringToMemory(element, isList ? text.c_str() : prepare(text, value).c_str());
+    }
+    text.clear();
+    open.pop_back();
+}
+
+void Reader::noteReference(const daeURI& document, std::string_view text)
+{
+    size_t mark = text.find('#');
+    if (!mark || mark == text.npos)
+        return;
+    std::string other = daeURI(document, makeURIText(text.substr(0, mark))).str();
+    if (!std::ranges::count(referencedDocuments, other))
+        referencedDocuments.push_back(other);
+}
+
+// The parser's calls
+
+static Parser& parser(void* context)
+{
+    return *static_cast<Parser*>(context);
+}
+
+static void beginElement(void* context, const xmlChar* name, const xmlChar* prefix,
+    const xmlChar* space, int, const xmlChar**, int attributeCount, int, const xmlChar** attributes)
+{
+    std::string fullName(view(name));
+    if (prefix && view(space) != kNamespace)
+        fullName = std::string(view(prefix)) + ":" + fullName;
+    if (!parser(context).failed)
+        parser(context).begin(fullName, view(space), attributeCount, attributes);
+}
+
+static void endElement(void* context, const xmlChar*, const xmlChar*, const xmlChar*)
+{
+    if (!parser(context).failed)
+        parser(context).end();
+}
+
+static void addText(void* context, const xmlChar* text, int length)
+{
+    if (!parser(context).skippedLevels)
+        parser(context).text.append(reinterpret_cast<const char*>(text), size_t(length));
+}
+
+// Entities can stand for texts of any length, and for files.
+static void refuseEntity(
+    void* context, const xmlChar*, int, const xmlChar*, const xmlChar*, xmlChar*)
+{
+    parser(context).fail("The document declares entities");
+}
+
+static void refuseUnparsedEntity(
+    void* context, const xmlChar*, const xmlChar*, const xmlChar*, const xmlChar*)
+{
+    parser(context).fail("The document declares entities");
+}
+
+static void reportError(void*, xmlErrorPtr error)
+{
+    if (error->level >= XML_ERR_ERROR && error->message)
+        daeErrorHandler::get()->handleError(error->message);
+}
+
+// In pieces: the parser has a limit for the length of one text, but none for that of a document.
+static bool parse(xmlParserCtxt* context, std::string_view text)
+{
+    static constexpr size_t kPiece = 1 << 20;
+    while (!text.empty() && context->wellFormed && !context->disableSAX) {
+        auto piece = text.substr(0, kPiece);
+        text.remove_prefix(piece.size());
+        xmlParseChunk(context, piece.data(), int(piece.size()), 0);
+    }
+    xmlParseChunk(context, nullptr, 0, 1);
+    return context->wellFormed;
+}
+
+daeDocument* Reader::read(const daeURI& uri, std::string_view text)
+{
+    xmlSAXHandler calls{};
+    calls.initialized = XML_SAX2_MAGIC;
+    calls.startElementNs = beginElement;
+    calls.endElementNs = endElement;
+    calls.characters = addText;
+    calls.ignorableWhitespace = addText;
+    calls.cdataBlock = addText;
+    calls.entityDecl = refuseEntity;
+    calls.unparsedEntityDecl = refuseUnparsedEntity;
+    calls.serror = reportError;
+
+    Parser state{*this, uri};
+    std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> context(
+        xmlCreatePushParserCtxt(&calls, &state, nullptr, 0, nullptr), xmlFreeParserCtxt);
+    if (!context)
+        return nullptr;
+    state.context = context.get();
+    xmlCtxtUseOptions(context.get(), XML_PARSE_NONET);
+    bool isWhole = parse(context.get(), text) && !state.failed && state.document;
+    if (!isWhole && state.document)
+        uri.getDAE()->getDatabase()->removeDocument(state.document);
+    return isWhole ? state.document : nullptr;
+}
+
+} // namespace ZDRIOCollada

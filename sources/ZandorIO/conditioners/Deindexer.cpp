@@ -1,0 +1,384 @@
+#include "ZandorIO/conditioners/DeindexerInternal.h"
+
+#include "ZandorIO/Core/ZDRIOLog.h"
+#include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
+
+#include <algorithm>
+
+namespace ZDRIOCollada {
+
+// Numbering
+
+// Where a primitive has the index of a source: the place in a vertex's row, and in a corner's
+// indices.
+struct Column {
+    size_t place;
+    uint64_t offset;
+    uint64_t count; // indices are below it
+};
+
+// Nothing without positions.
+static std::vector<Column> getColumns(const MeshSourceInfo& info, const Primitive& primitive)
+{
+    std::vector<Column> columns;
+    bool hasPositions = false;
+    for (size_t i = 0; i < primitive.inputs->getCount(); i++) {
+        auto input = (*primitive.inputs)[i];
+        auto element = resolveInput(info.mesh, input->getSource());
+        if (element == info.mesh->getVertices().cast()) {
+            hasPositions = true;
+            columns.push_back({0, input->getOffset(), info.positionCount});
+        } else if (int64_t place = info.findSource(element); place >= 0) {
+            columns.push_back(
+                {size_t(place) + 1, input->getOffset(), info.sources[size_t(place)].count});
+        }
+    }
+    if (!hasPositions) {
+        ZDRIOLogErr("[Deindexer] Found a mesh element without a <vertices> element in its inputs");
+        columns.clear();
+    }
+    return columns;
+}
+
+static bool isInRange(
+    const domListOfUInts& list, uint64_t stride, const std::vector<Column>& columns)
+{
+    size_t end = list.getCount() / stride * stride;
+    for (const auto& column : columns) {
+        for (size_t at = column.offset; at < end; at += stride) {
+            if (list[at] >= column.count) {
+                ZDRIOLogErr("[Deindexer] Input %llu: index %llu out of bounds (%llu)",
+                    column.offset, uint64_t(list[at]), column.count);
+                return false;
+            }
+        }
+    }
+    return true;
+}
+
+// Calls back with the row of each corner, and puts the number that this gives in the corner's
+// place.
+template <class Number>
+static void numberCorners(domListOfUInts& list, uint64_t stride, const std::vector<Column>& columns,
+    std::vector<uint32_t>& row, Number number)
+{
+    size_t count = list.getCount() / stride;
+    if (!count)
+        return list.setCount(0);
+    domUint* indexes = &list[0];
+    for (size_t i = 0; i < count; i++) {
+        for (const auto& column : columns)
+            row[column.place] = uint32_t(indexes[i * stride + column.offset]);
+        indexes[i] = number(row.data());
+    }
+    list.setCount(count);
+}
+
+template <class Number>
+static void numberPrimitive(const MeshSourceInfo& info, Primitive& primitive, Number number)
+{
+    auto columns = getColumns(info, primitive);
+    uint64_t stride = getMaxOffset(*primitive.inputs) + 1;
+    bool isFine = !columns.empty() && stride
+        && std::ranges::all_of(
+            primitive.lists, [&](auto list) { return isInRange(*list, stride, columns); });
+    std::vector<uint32_t> row(info.sources.size() + 1, VertexSet::kNone);
+    for (auto list : primitive.lists) {
+        if (isFine)
+            numberCorners(*list, stride, columns, row, number);
+        else
+            list->clear();
+    }
+    for (size_t i = 0; i < primitive.inputs->getCount(); i++)
+        (*primitive.inputs)[i]->setOffset(0);
+}
+
+static VertexSet numberVertices(MeshSourceInfo& info)
+{
+    VertexSet vertices(info.positionCount, info.sources.size(), info.sameSources);
+    for (auto& primitive : info.primitives)
+        numberPrimitive(info, primitive, [&](const uint32_t* row) { return vertices.insert(row); });
+    return vertices;
+}
+
+// Geometries
+
+// Where the vertices of a wanted order find what a target has at their positions. The target's own
+// corners are moved to them.
+static std::vector<uint32_t> moveCorners(
+    MeshSourceInfo& info, const std::vector<uint32_t>& own, const std::vector<uint32_t>& wanted)
+{
+    std::vector<uint32_t> ownAtPosition(info.positionCount, VertexSet::kNone);
+    std::vector<uint32_t> wantedAtPosition(info.positionCount, VertexSet::kNone);
+    for (size_t i = own.size(); i-- > 0;)
+        ownAtPosition[own[i]] = uint32_t(i);
+    for (size_t i = wanted.size(); i-- > 0;) {
+        if (wanted[i] < info.positionCount)
+            wantedAtPosition[wanted[i]] = uint32_t(i);
+    }
+    for (auto& primitive : info.primitives) {
+        bool isFine = true;
+        for (auto list : primitive.lists) {
+            for (size_t i = 0; i < list->getCount(); i++) {
+                uint32_t vertex = wantedAtPosition[own[(*list)[i]]];
+                isFine = isFine && vertex != VertexSet::kNone;
+                (*list)[i] = vertex;
+            }
+        }
+        for (auto list : primitive.lists) {
+            if (!isFine)
+                list->clear();
+        }
+    }
+    std::vector<uint32_t> ownVertices(wanted.size(), VertexSet::kNone);
+    for (size_t i = 0; i < wanted.size(); i++) {
+        if (wanted[i] < info.positionCount)
+            ownVertices[i] = ownAtPosition[wanted[i]];
+    }
+    return ownVertices;
+}
+
+void Deindexer::deindexGeometry(domGeometry* geometry, const Order* wanted)
+{
+    auto& order = orders[geometry];
+    auto mesh = geometry->getMesh().cast();
+    if (!mesh)
+        return;
+    if (!mesh->getVertices()) {
+        ZDRIOLogErr("<vertices> not found in mesh, please check the document for consistency");
+        return;
+    }
+    MeshSourceInfo info(mesh);
+    auto vertices = numberVertices(info);
+    order = vertices.copyColumn(0);
+    std::vector<uint32_t> ownVertices; // empty: as they are
+    if (wanted && *wanted != order) {
+        ownVertices = moveCorners(info, order, *wanted);
+        order = *wanted;
+    }
+    if (order.empty())
+        return;
+    for (const auto& source : info.vertexSources)
+        reorderSource(source, order);
+    for (size_t i = 0; i < info.sources.size(); i++) {
+        auto indexes = vertices.copyColumn(i + 1);
+        if (!ownVertices.empty()) {
+            auto own = std::move(indexes);
+            indexes.assign(ownVertices.size(), VertexSet::kNone);
+            for (size_t k = 0; k < ownVertices.size(); k++) {
+                if (ownVertices[k] != VertexSet::kNone)
+                    indexes[k] = own[ownVertices[k]];
+            }
+        }
+        reorderSource(info.sources[i], indexes);
+    }
+    reorderSkins(geometry, order);
+}
+
+// Skins
+
+// The influences of one vertex in <v>.
+struct Influences {
+    size_t first = 0;
+    size_t count = 0;
+};
+
+void Deindexer::reorderSkins(domGeometry* geometry, const Order& order)
+{
+    auto bound = skins.find(geometry);
+    if (bound == skins.end())
+        return;
+    for (auto skin : bound->second) {
+        auto weights = skin->getVertex_weights().cast();
+        if (!weights || !weights->getVcount() || !weights->getV())
+            continue;
+        auto& counts = weights->getVcount()->getValue();
+        auto& values = weights->getV()->getValue();
+        uint64_t stride = getMaxOffset(weights->getInput_array()) + 1;
+        std::vector<Influences> old(counts.getCount());
+        size_t next = 0;
+        for (size_t i = 0; stride && i < old.size(); i++) {
+            uint64_t available = (values.getCount() - next) / stride;
+            old[i] = {next, size_t(std::min<uint64_t>(counts[i], available) * stride)};
+            next += old[i].count;
+        }
+
+        size_t total = 0;
+        for (uint32_t position : order)
+            total += position < old.size() ? old[position].count : 0;
+        // A position belongs to a few vertices. Weights that a document repeats for thousands would
+        // fill the memory.
+        if (total > 64 * values.getCount() + 1024) {
+            ZDRIOLogErr("[Deindexer] The weights of a skin repeat too often, leaving them out");
+            old.clear();
+            total = 0;
+        }
+        std::vector<domInt> copy;
+        copy.reserve(total);
+        counts.setCount(order.size());
+        for (size_t i = 0; i < order.size(); i++) {
+            auto influences = order[i] < old.size() ? old[order[i]] : Influences();
+            counts[i] = influences.count / std::max<uint64_t>(stride, 1);
+            for (size_t k = 0; k < influences.count; k++)
+                copy.push_back(values[influences.first + k]);
+        }
+        values.setCount(copy.size());
+        std::ranges::copy(copy, values.getCount() ? &values[0] : nullptr);
+        weights->setCount(order.size());
+    }
+}
+
+void Deindexer::findSkins()
+{
+    for (auto skin : dae->getDatabase()->typeLookup<domSkin>()) {
+        auto geometry = resolve<domGeometry>(skin->getSource());
+        auto controller = resolve<domController>(skin->getSource());
+        if (controller && controller->getMorph())
+            geometry = resolve<domGeometry>(controller->getMorph()->getSource());
+        if (geometry)
+            skins[geometry].push_back(skin);
+    }
+}
+
+// Morphs
+
+static uint64_t countPositions(domGeometry* geometry)
+{
+    auto mesh = geometry->getMesh().cast();
+    auto vertices = mesh ? mesh->getVertices().cast() : nullptr;
+    for (size_t i = 0; vertices && i < vertices->getInput_array().getCount(); i++) {
+        auto input = vertices->getInput_array()[i];
+        auto source = resolve<domSource>(input->getSource());
+        if (source && getAttribute(input, "semantic") == "POSITION")
+            return SourceValues(source).count;
+    }
+    return 0;
+}
+
+// Before anything is reordered: afterwards the counts are others.
+bool Deindexer::findMorphs()
+{
+    bool areFine = true;
+    for (auto element : dae->getDatabase()->typeLookup<domMorph>()) {
+        Morph morph{element, resolve<domGeometry>(element->getSource()), {}};
+        if (!morph.base || !getMorphTargets(element, morph.targets))
+            continue;
+        uint64_t baseCount = countPositions(morph.base);
+        for (auto target : morph.targets) {
+            uint64_t count = countPositions(target);
+            if (count == baseCount)
+                continue;
+            ZDRIOLogErr("Deindexer: source %s has a count of %llu, but the morphed source %s has a "
+                        "count of %llu",
+                getAttribute(target, "id"), count, getAttribute(morph.base, "id"), baseCount);
+            ZDRIOLogErr(
+                "Deindexer: Detected a morph target and a morph source which do not have the "
+                "same number of vertices");
+            areFine = false;
+        }
+        morphs.push_back(std::move(morph));
+    }
+    return areFine;
+}
+
+// All identifiers in the copy get the suffix, and the references between them.
+static void renameAll(daeElement* element, const std::string& suffix)
+{
+    if (std::string id = getAttribute(element, "id"); !id.empty())
+        element->setAttribute("id", (id + suffix).c_str());
+    if (std::string source = getAttribute(element, "source"); source.starts_with('#'))
+        element->setAttribute("source", (source + suffix).c_str());
+    for (auto child : getChildren(element))
+        renameAll(child, suffix);
+}
+
+static uint64_t countValues(domMesh* mesh)
+{
+    uint64_t count = 0;
+    for (size_t i = 0; i < mesh->getSource_array().getCount(); i++) {
+        auto values = mesh->getSource_array()[i]->getFloat_array();
+        count += values ? values->getValue().getCount() : 0;
+    }
+    for (const auto& primitive : getPrimitives(mesh)) {
+        for (auto list : primitive.lists)
+            count += list->getCount();
+    }
+    return count;
+}
+
+// A target that already follows another base. Null when there are too many of them.
+domGeometry* Deindexer::copyTarget(const Morph& morph, size_t index)
+{
+    static constexpr uint64_t kMaximumCopiedValues = 1 << 25;
+    auto target = morph.targets[index];
+    copiedValues += countValues(target->getMesh());
+    if (copiedValues > kMaximumCopiedValues)
+        return nullptr;
+    std::string suffix = "-" + std::to_string(orders.size());
+    auto copy = target->clone();
+    renameAll(copy, suffix);
+    target->getParent()->placeElementAfter(target, copy);
+
+    auto input = morph.element->getTargets()->getInput_array();
+    std::string name = getAttribute(copy, "id");
+    for (size_t i = 0; i < morph.element->getSource_array().getCount(); i++) {
+        auto source = morph.element->getSource_array()[i];
+        if (auto references = source->getIDREF_array(); references
+            && index < references->getValue().getCount()
+            && references->getValue()[index].getID() == getAttribute(target, "id"))
+            references->getValue()[index].setID(name.c_str());
+        if (auto names = source->getName_array(); names && index < names->getValue().getCount()
+            && names->getValue()[index] == getAttribute(target, "id"))
+            *reinterpret_cast<daeStringRef*>(&names->getValue()[index]) = name.c_str();
+    }
+    return static_cast<domGeometry*>(copy.cast());
+}
+
+void Deindexer::followBase(const Morph& morph, size_t index, const Order& order)
+{
+    auto target = morph.targets[index];
+    if (!target->getMesh()) {
+        ZDRIOLogErr("[Deindexing] Target %d of a morph does not have a mesh", int(index));
+        return;
+    }
+    auto known = orders.find(target);
+    if (known == orders.end())
+        return deindexGeometry(target, &order);
+    if (known->second == order)
+        return;
+
+    // What was at a position is now at the first vertex that has it.
+    std::unordered_map<uint32_t, uint32_t> vertexAtPosition;
+    for (size_t i = 0; i < known->second.size(); i++)
+        vertexAtPosition.insert({known->second[i], uint32_t(i)});
+    Order current(order.size(), VertexSet::kNone);
+    for (size_t i = 0; i < order.size(); i++) {
+        if (auto vertex = vertexAtPosition.find(order[i]); vertex != vertexAtPosition.end())
+            current[i] = vertex->second;
+    }
+    if (auto copy = copyTarget(morph, index))
+        deindexGeometry(copy, &current);
+    else
+        ZDRIOLogErr("[Deindexer] Too many morphs share their targets");
+}
+
+int Deindexer::execute()
+{
+    if (!findMorphs())
+        return 1;
+    findSkins();
+    for (const auto& morph : morphs) {
+        if (!orders.contains(morph.base))
+            deindexGeometry(morph.base);
+        Order order = orders[morph.base];
+        for (size_t i = 0; i < morph.targets.size(); i++)
+            followBase(morph, i, order);
+    }
+    for (auto geometry : dae->getDatabase()->typeLookup<domGeometry>()) {
+        if (!orders.contains(geometry))
+            deindexGeometry(geometry);
+    }
+    return 0;
+}
+
+} // namespace ZDRIOCollada

@@ -1,0 +1,149 @@
+#include "ZandorIO/conditioners/MeshSourceInfoInternal.h"
+
+#include "ZandorIO/Core/ZDRIOLog.h"
+#include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
+
+#include <algorithm>
+
+namespace ZDRIOCollada {
+
+// More than any renderer takes. Each costs memory for every vertex.
+static constexpr size_t kMaximumSources = 32;
+
+template <class Array> static void addSimple(std::vector<Primitive>& primitives, Array& elements)
+{
+    for (size_t i = 0; i < elements.getCount(); i++) {
+        Primitive primitive{elements[i], &elements[i]->getInput_array(), {}};
+        if (auto list = elements[i]->getP().cast())
+            primitive.lists.push_back(&list->getValue());
+        primitives.push_back(std::move(primitive));
+    }
+}
+
+static void addLists(Primitive& primitive, domP_Array& lists)
+{
+    for (size_t i = 0; i < lists.getCount(); i++)
+        primitive.lists.push_back(&lists[i]->getValue());
+}
+
+template <class Array> static void addStrips(std::vector<Primitive>& primitives, Array& elements)
+{
+    for (size_t i = 0; i < elements.getCount(); i++) {
+        primitives.push_back({elements[i], &elements[i]->getInput_array(), {}});
+        addLists(primitives.back(), elements[i]->getP_array());
+    }
+}
+
+static void addHoles(Primitive& primitive, domPolygons::domPh_Array& polygons)
+{
+    for (size_t i = 0; i < polygons.getCount(); i++) {
+        if (auto outline = polygons[i]->getP().cast())
+            primitive.lists.push_back(&outline->getValue());
+        auto& holes = polygons[i]->getH_array();
+        for (size_t k = 0; k < holes.getCount(); k++)
+            primitive.lists.push_back(&holes[k]->getValue());
+    }
+}
+
+std::vector<Primitive> getPrimitives(domMesh* mesh)
+{
+    std::vector<Primitive> primitives;
+    addSimple(primitives, mesh->getTriangles_array());
+    addStrips(primitives, mesh->getTristrips_array());
+    addStrips(primitives, mesh->getTrifans_array());
+    auto& polygons = mesh->getPolygons_array();
+    for (size_t i = 0; i < polygons.getCount(); i++) {
+        primitives.push_back({polygons[i], &polygons[i]->getInput_array(), {}});
+        addLists(primitives.back(), polygons[i]->getP_array());
+        addHoles(primitives.back(), polygons[i]->getPh_array());
+    }
+    addSimple(primitives, mesh->getPolylist_array());
+    addSimple(primitives, mesh->getLines_array());
+    addStrips(primitives, mesh->getLinestrips_array());
+    return primitives;
+}
+
+daeElement* resolveInput(domMesh* mesh, const daeURI& uri)
+{
+    auto element = uri.originalStr().empty() ? nullptr : uri.getElement().cast();
+    return element && element->getParent() == mesh ? element : nullptr;
+}
+
+// Those that name something else than a source or the <vertices> of this mesh.
+template <class Array>
+static void removeForeignInputs(domMesh* mesh, daeElement* owner, Array& inputs)
+{
+    for (size_t i = inputs.getCount(); i-- > 0;) {
+        auto element = resolveInput(mesh, inputs[i]->getSource());
+        if (element && (daeSafeCast<domSource>(element) || element == mesh->getVertices().cast()))
+            continue;
+        ZDRIOLogErr(
+            "[Deindexer] Found a source referencing %s which is not a vertices or input element",
+            inputs[i]->getSource().str());
+        owner->removeChildElement(inputs[i]);
+    }
+}
+
+MeshSourceInfo::MeshSourceInfo(domMesh* mesh)
+    : mesh(mesh)
+    , primitives(getPrimitives(mesh))
+{
+    addVertexSources();
+    for (auto& primitive : primitives)
+        addSources(primitive);
+}
+
+void MeshSourceInfo::addVertexSources()
+{
+    auto vertices = mesh->getVertices().cast();
+    if (!vertices)
+        return;
+    auto& inputs = vertices->getInput_array();
+    removeForeignInputs(mesh, vertices, inputs);
+    bool hasPositions = false;
+    for (size_t i = 0; i < inputs.getCount() && i < kMaximumSources; i++) {
+        SourceValues values(daeSafeCast<domSource>(resolveInput(mesh, inputs[i]->getSource())));
+        if (!values.count)
+            continue;
+        if (!hasPositions && getAttribute(inputs[i], "semantic") == "POSITION") {
+            hasPositions = true;
+            positionCount = values.count;
+        }
+        if (std::ranges::find(vertexSources, values.source, &SourceValues::source)
+            == vertexSources.end())
+            vertexSources.push_back(values);
+    }
+    if (!hasPositions)
+        ZDRIOLogErr("[Deindexer] Found a vertices element without a POSITION source");
+}
+
+int64_t MeshSourceInfo::findSource(const daeElement* source) const
+{
+    auto found = std::ranges::find(sources, source, &SourceValues::source);
+    return found != sources.end() ? found - sources.begin() : -1;
+}
+
+void MeshSourceInfo::addSources(Primitive& primitive)
+{
+    removeForeignInputs(mesh, primitive.element, *primitive.inputs);
+    std::vector<daeElement*> own;
+    for (size_t i = 0; i < primitive.inputs->getCount(); i++) {
+        auto element = resolveInput(mesh, (*primitive.inputs)[i]->getSource());
+        auto source = daeSafeCast<domSource>(element);
+        if (!source || std::ranges::count(own, element)
+            || std::ranges::find(vertexSources, source, &SourceValues::source)
+                != vertexSources.end())
+            continue;
+        if (findSource(source) < 0) {
+            SourceValues values(source);
+            if (!values.count || sources.size() == kMaximumSources)
+                continue;
+            sameSources = sameSources && &primitive == primitives.data();
+            sources.push_back(values);
+        }
+        own.push_back(source);
+    }
+    sameSources = sameSources && own.size() == sources.size();
+}
+
+} // namespace ZDRIOCollada

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "ZandorIO/conditioners/SourceValuesInternal.h"
+
+#include <vector>
+
+namespace ZDRIOCollada {
+
+// Triangles, lines or the like that one element of a mesh lists.
+struct Primitive {
+    daeElement* element;
+    domInputLocalOffset_Array* inputs;
+    std::vector<domListOfUInts*> lists; // of indices: one, or one for each strip, polygon and hole
+};
+
+// By kind, as the vertices are numbered: triangles, strips, fans, polygons, lists of polygons,
+// lines, strips of lines.
+std::vector<Primitive> getPrimitives(domMesh* mesh);
+
+// What the vertices of a mesh are made of.
+class MeshSourceInfo {
+public:
+    // Takes away inputs from other meshes' sources: those get another order.
+    explicit MeshSourceInfo(domMesh* mesh);
+
+    domMesh* mesh;
+    std::vector<Primitive> primitives;
+    uint64_t positionCount = 0;
+    std::vector<SourceValues> vertexSources; // those that <vertices> names, indexed by position
+    std::vector<SourceValues> sources;       // those with indices of their own
+    bool sameSources = true;                 // in all primitives
+
+    // The place among `sources`, or -1.
+    int64_t findSource(const daeElement* source) const;
+
+private:
+    void addVertexSources();
+    void addSources(Primitive& primitive);
+};
+
+// The element that an input names, if it is the mesh's own.
+daeElement* resolveInput(domMesh* mesh, const daeURI& uri);
+
+} // namespace ZDRIOCollada

@@ -1,0 +1,71 @@
+#include "ZandorIO/conditioners/SourceValuesInternal.h"
+
+#include <algorithm>
+
+namespace ZDRIOCollada {
+
+// Vertices have at most 4 components. What else an accessor names would only take memory, once for
+// each new vertex.
+static constexpr uint64_t kMaximumWidth = 4;
+
+// Calls back with the one array that the source has.
+template <class Use> static void withArray(domSource* source, Use use)
+{
+    if (auto array = source->getFloat_array().cast())
+        use(array);
+    else if (auto array = source->getInt_array().cast())
+        use(array);
+    else if (auto array = source->getName_array().cast())
+        use(array);
+    else if (auto array = source->getIDREF_array().cast())
+        use(array);
+    else if (auto array = source->getBool_array().cast())
+        use(array);
+}
+
+SourceValues::SourceValues(domSource* source)
+    : source(source)
+{
+    auto technique = source->getTechnique_common();
+    accessor = technique ? technique->getAccessor().cast() : nullptr;
+    if (!accessor)
+        return;
+    offset = accessor->getOffset();
+    stride = accessor->getStride();
+    uint64_t paramCount = accessor->getParam_array().getCount();
+    stride = std::max(stride, paramCount); // a missing one reads as 1
+    width = std::min(paramCount ? paramCount : stride, kMaximumWidth);
+    uint64_t available = 0;
+    withArray(source, [&](auto array) { available = array->getValue().getCount(); });
+    if (!stride || offset > available || width > available - offset)
+        return;
+    uint64_t fitting = (available - offset - width) / stride + 1;
+    count = std::min<uint64_t>({accessor->getCount(), fitting, UINT32_MAX - 1});
+}
+
+void reorderSource(const SourceValues& values, const std::vector<uint32_t>& indexes)
+{
+    withArray(values.source, [&](auto element) {
+        auto& array = element->getValue();
+        using Value = std::remove_cvref_t<decltype(array[0])>;
+        std::vector<Value> old(size_t(values.count * values.width));
+        for (size_t i = 0; i < values.count; i++) {
+            for (size_t k = 0; k < values.width; k++)
+                old[i * values.width + k] = array[values.offset + i * values.stride + k];
+        }
+        array.setCount(0);
+        array.setCount(indexes.size() * values.width);
+        for (size_t i = 0; i < indexes.size(); i++) {
+            if (indexes[i] >= values.count)
+                continue;
+            for (size_t k = 0; k < values.width; k++)
+                array[i * values.width + k] = old[indexes[i] * values.width + k];
+        }
+        element->setCount(array.getCount());
+    });
+    values.accessor->setOffset(0);
+    values.accessor->setStride(values.width);
+    values.accessor->setCount(indexes.size());
+}
+
+} // namespace ZDRIOCollada

@@ -1,0 +1,92 @@
+#include "ZandorIO/collada/ZDRIOColladaDocumentsInternal.h"
+
+#include "Host/Base/GermanLocale.h"
+#include "Host/Base/HBURL.h"
+#include "ZandorIO/collada/ZDRIOColladaTypesInternal.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+using ZDRIOCollada::Documents;
+
+static std::string inLibrary(const std::string& text)
+{
+    return "<COLLADA version=\"1.4.1\"><library_geometries><geometry id=\"g\"><mesh>"
+           "<source id=\"s\">"
+        + text + "</source></mesh></geometry></library_geometries></COLLADA>";
+}
+
+static domCOLLADA* openText(Documents& documents, const std::string& text)
+{
+    return documents.open(HBURLCreate("file:///nowhere/a.dae").get(), text);
+}
+
+TEST(ZDRIOColladaDocuments, NumbersAreReadInAnyLocale)
+{
+    GermanLocale locale;
+    Documents documents;
+    auto root = openText(documents,
+        inLibrary("<float_array id=\"f\" count=\"6\">+2 .5 5. 1E+2 12abc -INF</float_array>"));
+    ASSERT_TRUE(root);
+    auto source = documents.dae().getDatabase()->typeLookup<domSource>().at(0);
+    const auto& values = source->getFloat_array()->getValue();
+    const double expected[] = {2, 0.5, 5, 100, 12, -INFINITY};
+    ASSERT_EQ(values.getCount(), std::size(expected));
+    for (size_t i = 0; i < std::size(expected); i++)
+        EXPECT_EQ(values[i], expected[i]) << i;
+}
+
+TEST(ZDRIOColladaDocuments, RefuseWhatIsNoWholeDocument)
+{
+    std::string nodes;
+    for (int i = 0; i < 100000; i++)
+        nodes += "<node>";
+    const std::string cases[] = {
+        inLibrary("").substr(0, 100),
+        "<html/>",
+        "<COLLADA xmlns=\"http://www.collada.org/2008/03/COLLADASchema\"/>",
+        "<!DOCTYPE COLLADA [<!ENTITY a \"b\">]><COLLADA/>",
+        "<COLLADA><library_visual_scenes><visual_scene>" + nodes,
+        "",
+    };
+    for (const auto& text : cases) {
+        Documents documents;
+        EXPECT_FALSE(openText(documents, text)) << text.substr(0, 100);
+        EXPECT_TRUE(documents.roots().empty());
+    }
+}
+
+TEST(ZDRIOColladaDocuments, KeepNamesAndTextsWhole)
+{
+    Documents documents;
+    auto root = openText(documents,
+        "<COLLADA xmlns=\"http://www.collada.org/2005/11/COLLADASchema\"><library_visual_scenes>"
+        "<visual_scene><node id=\"K\u00F6rper\" name=\" Left Arm \"><unknown><node/></unknown>"
+        "<instance_node url=\"#K%C3%B6rper\"/></node></visual_scene></library_visual_scenes>"
+        "<library_effects><effect><profile_GLSL><code sid=\"c\"><![CDATA[if (a < b && c)\n]]>;"
+        "</code></profile_GLSL></effect></library_effects></COLLADA>");
+    ASSERT_TRUE(root);
+    auto database = documents.dae().getDatabase();
+    auto nodes = database->typeLookup<domNode>();
+    ASSERT_EQ(nodes.size(), 1u);
+    EXPECT_STREQ(nodes[0]->getName(), "Left Arm");
+    EXPECT_EQ(nodes[0]->getInstance_node_array()[0]->getUrl().getElement().cast(), nodes[0]);
+    EXPECT_STREQ(
+        database->typeLookup<domFx_code_profile>().at(0)->getValue(), "if (a < b && c)\n;");
+}
+
+TEST(ZDRIOColladaDocuments, MakeReferencesOfPaths)
+{
+    const std::pair<std::string, std::string> cases[] = {
+        {"my file.png", "my%20file.png"},
+        {"my%20file.png", "my%20file.png"},
+        {"100%.png", "100%25.png"},
+        {" \n maps\\wood.png\t", "maps/wood.png"},
+        {"C:\\art\\wood.png", "file:///C:/art/wood.png"},
+        {"#a\\b c", "#a%5Cb%20c"},
+        {"", ""},
+    };
+    for (const auto& [text, expected] : cases)
+        EXPECT_EQ(ZDRIOCollada::makeURIText(text), expected);
+}
