@@ -69,6 +69,7 @@ void VORAnimatable::syncPeerModel()
     auto scene = sceneRef();
     const ZDRModelValueStorage* storage = scene ? ZDRSceneGetModelValueStorage(scene) : nullptr;
     bool isAnimated = storage && storage->itemsByObject.find(coreObject);
+    state<VORAnimatableReserved>().wasMadeAmongAnimations = storage && !storage->items.empty();
     forEachStoredMember(publicClass(), [&](const VORMember& member) {
         void* field = member.stored->fieldOf(reserved.get());
         member.stored->read(coreObject, field);
@@ -140,7 +141,7 @@ static HBRef<VORAnimatable> createInstance(const VORClass& type)
     const HBClass* creating = &type;
     while (!creating->create)
         creating = creating->base;
-    return HBCast<VORAnimatable>(creating->create());
+    return HBRef<VORAnimatable>::adopt(static_cast<VORAnimatable*>(creating->create().leak()));
 }
 
 HBRef<VORAnimatable> VORCreateWithClass(const VORClass& type)

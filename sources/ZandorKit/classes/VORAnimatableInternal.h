@@ -13,6 +13,7 @@ struct VORAnimatableReserved : VORObjectReserved {
     HBRef<HBObject> coreObject;
     HBRef<HBMutableDictionary> animations; // as the application gave them; null until needed
     bool isPresentationInstance = false;
+    bool wasMadeAmongAnimations = false; // something in its scene was animated then
 };
 
 // Plain values

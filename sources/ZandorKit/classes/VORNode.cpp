@@ -153,12 +153,11 @@ static HBRef<ZDRTransforms> modelTransformsOf(const ZDRNode* node)
 {
     ZDRTransforms* transforms = ZDRNodeGetTransform(node);
     auto scene = ZDRGetScene(node);
-    const ZDRModelValueStorage* storage = scene ? ZDRSceneGetModelValueStorage(scene) : nullptr;
+    const ZDRModelValueStorage* storage = ZDRSceneGetModelValueStorage(scene);
     auto isAnimated = [storage](
                           const HBObject* part) { return storage->itemsByObject.contains(part); };
-    if (!storage || storage->items.empty()
-        || !(isAnimated(transforms)
-            || (transforms->pivot && isAnimated(transforms->pivot->transforms.get()))))
+    bool pivotIsAnimated = transforms->pivot && isAnimated(transforms->pivot->transforms.get());
+    if (!isAnimated(transforms) && !pivotIsAnimated)
         return transforms;
     return ZDRModelValueStorageCopyModelTransforms(storage, transforms);
 }
@@ -169,7 +168,9 @@ void VORNode::syncPeerModel()
     auto& own = state<VORNodeReserved>();
     auto node = static_cast<ZDRNode*>(own.coreObject.get());
 
-    auto transforms = modelTransformsOf(node);
+    HBRef<ZDRTransforms> transforms = node->transforms;
+    if (own.wasMadeAmongAnimations)
+        transforms = modelTransformsOf(node);
     own.transform = ZDRTransformsGetTransformMatrix(transforms);
     if (!ZDRTransformsPivotIsIdentity(transforms))
         own.pivot = std::make_unique<HCTransform3D>(*ZDRTransformsGetPivotMatrix(transforms));

@@ -49,7 +49,8 @@ struct VORNodeReserved : VOREntityReserved {
     std::unique_ptr<HCTransform3D> pivot; // null: the identity
 
     bool isHidden = false;
-    // An attachment that the runtime node had from before is fetched when it is asked for.
+    // What the runtime node had from before is fetched when it is asked for.
+    bool childrenAreLoaded = false;
     bool geometryIsLoaded = false;
     bool lightIsLoaded = false;
     bool cameraIsLoaded = false;
@@ -58,8 +59,8 @@ struct VORNodeReserved : VOREntityReserved {
     float opacity = 1;
     int32_t renderingOrder = 0;
 
-    HBRef<ZDRNode> parent;                                 // also while it has no public object
-    std::unique_ptr<std::vector<HBRef<VORNode>>> children; // null until they are asked for
+    HBRef<ZDRNode> parent; // also while it has no public object
+    std::vector<HBRef<VORNode>> children;
 
     HBRef<VORGeometry> geometry;
     HBRef<VORLight> light;

@@ -9,18 +9,34 @@
 
 #include <algorithm>
 
+// Fetches what a public object is made from.
+static void willWrap(const ZDRNode* node)
+{
+    __builtin_prefetch(node);
+    auto transforms = reinterpret_cast<const char*>(node->transforms.get());
+    for (size_t offset = 0; offset < sizeof(ZDRTransforms); offset += 64)
+        __builtin_prefetch(transforms + offset);
+}
+
 std::vector<HBRef<VORNode>>& VORNode::children() const
 {
     auto& own = state<VORNodeReserved>();
-    if (!own.children) {
-        auto children = std::make_unique<std::vector<HBRef<VORNode>>>();
+    if (!own.childrenAreLoaded) {
+        std::vector<HBRef<VORNode>> children;
         auto node = static_cast<ZDRNode*>(own.coreObject.get());
         ZDREntityLockScene lock(node);
+        size_t count = 0;
+        ZDRNodeApplyChildren(node, [&](ZDRNode* child) {
+            willWrap(child);
+            count++;
+        });
+        children.reserve(count);
         ZDRNodeApplyChildren(
-            node, [&](ZDRNode* child) { children->push_back(nodeWithNodeRef(child)); });
+            node, [&](ZDRNode* child) { children.push_back(nodeWithNodeRef(child)); });
         own.children = std::move(children);
+        own.childrenAreLoaded = true;
     }
-    return *own.children;
+    return own.children;
 }
 
 HBArrayOf<VORNode> VORNode::childNodes() const

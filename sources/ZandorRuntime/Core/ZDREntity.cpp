@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/FX/ZDRFXProgram.h"
@@ -41,6 +42,9 @@ static HBString* const kArchivedIDKey = "kIDKey"_hb;
 
 bool HBTypeIsZDREntity(const HBObject* object)
 {
+    // Most of those who are asked about.
+    if (object && object->typeID() == kZDRNodeContextClass.typeID.load(std::memory_order_relaxed))
+        return true;
     if (!HBCast<ZDREntity>(object) || HBCast<ZDRFXProgram>(object))
         return false;
     return !HBCast<ZDRAnimation>(object) || HBCast<ZDRAnimationGroup>(object);

@@ -283,6 +283,12 @@ static bool animateChange(
     ZDRAnimationManager* manager = ZDRSceneGetAnimationManager(scene);
     if (!manager || !command.keyPath || !command.arguments)
         return false;
+    // While nothing animates, nobody needs to know what the path leads to.
+    if (applied.duration <= 0 && manager->animatedObjects.empty()
+        && ZDRSceneGetModelValueStorage(scene)->items.empty()) {
+        applied.duration = 0;
+        return false;
+    }
     ZDRModelInfo place = ZDRHBTypeGetModelInfoAtPath(command.coreObject, command.keyPath);
     if (!place.address) {
         ZDRLogErr("invalid keypath: %@ sent to object %@", command.keyPath, command.object);
