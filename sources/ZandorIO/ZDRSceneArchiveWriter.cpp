@@ -20,6 +20,7 @@
 #include "ZandorRuntime/Utils/ZDRUtils.h"
 
 #include <algorithm>
+#include <cassert>
 
 HBString* const kZDRIOCreatePropertyListShouldZip = "kCreatePropertyListShouldZipOption"_hb;
 HBString* const kZDRIOSerializationLibrary = "kSceneSourceInputLibrary"_hb;
@@ -181,6 +182,7 @@ static HBRef<HBMutableDictionary> createWorkingOptions(
 bool ZDRIOWriteSceneToURL(HBURL* url, ZDRScene* scene, HBDictionary* options, HBObject* delegate,
     const ZDRSceneExportProgressBlock& block)
 {
+    assert(scene->mutex.isHeld());
     ZDRModelValueScope modelValues(ZDRSceneGetModelValueStorage(scene));
     auto library = ZDRLibraryCreate();
     ZDRLibraryFillWithContentOfScene(library, scene, options);

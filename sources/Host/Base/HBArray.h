@@ -66,6 +66,16 @@ protected:
 HBRef<HBArray> HBArrayCreate(std::initializer_list<HBObject*> elements = {});
 HBRef<HBArray> HBArrayCreateWithVector(std::vector<HBRef<HBObject>> elements);
 
+// For asserts: whether all elements are of one type. Null stands for an empty list.
+template <class T> bool HBArrayHoldsOnly(const HBArray* array)
+{
+    for (int64_t i = 0; array && i < array->count(); i++) {
+        if (!array->at<T>(i))
+            return false;
+    }
+    return true;
+}
+
 // Copies share the elements. That of an immutable array is the array itself.
 HBRef<HBArray> HBArrayCreateCopy(const HBArray* array);
 

@@ -20,7 +20,7 @@ static bool allowsSeveral(HBLockPlace place)
     return place == HBLockPlace::GLContext || place == HBLockPlace::Scene;
 }
 
-static bool isHeld(const HBLockLabel& lock)
+bool HBLockOrderIsHeld(const HBLockLabel& lock)
 {
     for (HeldLock* held = heldLocks; held; held = held->next) {
         if (held->lock == &lock)
@@ -31,7 +31,7 @@ static bool isHeld(const HBLockLabel& lock)
 
 static void checkOrder(const HBLockLabel& lock)
 {
-    if (lock.recursive && isHeld(lock))
+    if (lock.recursive && HBLockOrderIsHeld(lock))
         return;
     for (HeldLock* held = heldLocks; held; held = held->next) {
         bool several = held->lock != &lock && allowsSeveral(lock.place);

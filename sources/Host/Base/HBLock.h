@@ -33,6 +33,7 @@ struct HBLockLabel {
 void HBLockOrderWillLock(const HBLockLabel& lock);
 void HBLockOrderDidTryLock(const HBLockLabel& lock); // whoever doesn't wait may take any lock
 void HBLockOrderWillUnlock(const HBLockLabel& lock);
+bool HBLockOrderIsHeld(const HBLockLabel& lock);
 
 #ifdef NDEBUG
 static constexpr bool kHBLockOrderIsChecked = false;
@@ -70,6 +71,9 @@ public:
             HBLockOrderWillUnlock(label);
         mutex.unlock();
     }
+
+    // By this thread. Only for asserts, since release builds don't know it.
+    bool isHeld() const { return HBLockOrderIsHeld(label); }
 
 private:
     HBLockLabel label;

@@ -6,6 +6,8 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Model/ZDRModelTarget.h"
 
+#include <cassert>
+
 // Archives
 
 // Channels without path or animation are left out: readers refuse them, older ones the whole scene.
@@ -122,6 +124,7 @@ void ZDRAnimationGroupAppendAnimationChannel(ZDRAnimationGroup* group, ZDRAnimat
 
 void ZDRAnimationGroupAppendAnimationChannels(ZDRAnimationGroup* group, const HBArray* channels)
 {
+    assert(HBArrayHoldsOnly<ZDRAnimationChannel>(channels));
     group->channels->appendArray(channels);
 }
 
@@ -184,6 +187,7 @@ void ZDRAnimationGroupAppendSubGroup(ZDRAnimationGroup* group, ZDRAnimationGroup
 
 void ZDRAnimationGroupAppendSubGroups(ZDRAnimationGroup* group, const HBArray* subGroups)
 {
+    assert(HBArrayHoldsOnly<ZDRAnimationGroup>(subGroups));
     group->subGroups->appendArray(subGroups);
 }
 

@@ -17,6 +17,8 @@
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Utils/ZDRPropertyList.h"
 
+#include <cassert>
+
 constinit HBClass kZDREntityContextClass{.name = "ZDREntity", .finalize = ZDREntityHBFinalize};
 
 HBString* const kZDRNameKey = "kNameKey"_hb;
@@ -268,6 +270,7 @@ HBArray* ZDREntityGetShaderModifiers(const ZDREntity* entity)
 
 void ZDREntitySetShaderModifiers(ZDREntity* entity, HBArray* modifiers)
 {
+    assert(HBArrayHoldsOnly<ZDRShaderModifier>(modifiers));
     ZDREntitySetAttribute(entity, kZDRShaderModifiersKey, modifiers);
     if (auto geometry = HBCast<ZDRGeometry>(entity))
         ZDRGeometryShadingDidUpdate(geometry);

@@ -11,6 +11,8 @@
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 
+#include <cassert>
+
 template <class Block> static void forEachLevel(const HBArray* levels, Block&& block)
 {
     for (int64_t i = 0; levels && i < levels->count(); i++) {
@@ -471,6 +473,7 @@ static bool levelsLeadTo(const HBArray* levels, const ZDRGeometry* geometry)
 
 void ZDRGeometrySetLOD(ZDRGeometry* geometry, HBArray* levels)
 {
+    assert(HBArrayHoldsOnly<ZDRLOD>(levels));
     if (levelsLeadTo(levels, geometry)) {
         ZDRLogErr("A geometry can't be a level of detail of itself");
         return;

@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
+#include <cassert>
 #include <cfloat>
 
 static void postWillDie(ZDRMesh* mesh)
@@ -340,6 +341,7 @@ HBArray* ZDRMeshGetMeshElements(const ZDRMesh* mesh)
 
 void ZDRMeshSetMeshElements(ZDRMesh* mesh, const HBArray* elements)
 {
+    assert(HBArrayHoldsOnly<ZDRMeshElement>(elements));
     if (elements == mesh->elements.get())
         return;
     elementsToChange(mesh);

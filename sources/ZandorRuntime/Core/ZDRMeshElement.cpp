@@ -6,6 +6,8 @@
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+#include <cassert>
+
 static HBRef<HBString> copyDescription(const HBObject* element)
 {
     return HBStringCreateWithFormat("<ZDRMeshElement %p>", static_cast<const void*>(element));
@@ -212,6 +214,7 @@ HBRef<ZDRMeshElement> ZDRMeshElementCreateSplittedElement(
 
 HBRef<ZDRMeshElement> ZDRMeshElementCreateByMergingElements(const HBArray* elements)
 {
+    assert(HBArrayHoldsOnly<ZDRMeshElement>(elements));
     auto first = elements->at<ZDRMeshElement>(0);
     if (!first)
         return nullptr;

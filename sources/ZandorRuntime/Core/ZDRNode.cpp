@@ -5,7 +5,7 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRNodeInternal.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
-#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
@@ -315,6 +315,7 @@ static void insert(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
     if (!taken)
         return;
     assert(!previous || previous->parent == parent);
+    assert(ZDRSceneIsOpenHere(ZDRGetSceneID(parent)));
     ZDRNode* child = taken;
     HBRef<ZDRNode>& link = linkAfter(parent, previous);
     child->nextSibling = std::move(link);
@@ -359,6 +360,7 @@ void ZDRNodeRemoveFromParentNode(ZDRNode* node)
     ZDRNode* parent = node->parent;
     if (!parent)
         return;
+    assert(ZDRSceneIsOpenHere(ZDRGetSceneID(node)));
     ZDRNode* previous = nullptr;
     for (ZDRNode* child = parent->firstChild; child != node; child = child->nextSibling)
         previous = child;

@@ -14,6 +14,7 @@
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
+#include <cassert>
 #include <thread>
 
 // The registry
@@ -255,6 +256,12 @@ bool ZDRSceneIsLockedHere()
     return lockCount;
 }
 
+bool ZDRSceneIsOpenHere(uint64_t sceneID)
+{
+    auto scene = ZDRSceneGetSceneWithSceneID(sceneID);
+    return !scene || std::unique_lock(scene->mutex, std::try_to_lock);
+}
+
 // The tree
 
 ZDRNode* ZDRSceneGetRootNode(const ZDRScene* scene)
@@ -264,6 +271,7 @@ ZDRNode* ZDRSceneGetRootNode(const ZDRScene* scene)
 
 void ZDRSceneSetRootNode(ZDRScene* scene, ZDRNode* node)
 {
+    assert(ZDRSceneIsOpenHere(ZDRGetSceneID(scene)));
     if (scene->rootNode == node)
         return;
     HBRef<ZDRNode> old = std::exchange(scene->rootNode, node);

@@ -7,6 +7,10 @@
 // has gone, and looks at the entity again.
 HBRef<ZDRScene> ZDRSceneGetSceneToLock(const ZDREntity* entity);
 
+// For asserts, before the scene with this ID or something in it changes: whether no other thread
+// has locked it. Who is alone with a scene needs no lock.
+bool ZDRSceneIsOpenHere(uint64_t sceneID);
+
 // What the calling thread is doing, so that a flush waits for nobody who waits for this thread.
 bool ZDRSceneIsLockedHere(); // by ZDRSceneLock
 bool ZDRSceneIsEndingHere();

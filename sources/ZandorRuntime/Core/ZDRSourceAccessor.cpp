@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+#include <cassert>
 #include <cstring>
 
 static HBRef<HBString> copyDescription(const HBObject* accessor)
@@ -223,6 +224,7 @@ bool ZDRSourceAccessorCopyDataToAccessor(
 
 void ZDRSourceAccessorsConvertToCurrentPlatform(const HBArray* accessors)
 {
+    assert(HBArrayHoldsOnly<ZDRSourceAccessor>(accessors));
     int64_t stride = 0;
     for (HBObject* element : *accessors) {
         auto accessor = static_cast<ZDRSourceAccessor*>(element);

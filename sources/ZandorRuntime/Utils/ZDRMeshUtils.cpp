@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+#include <cassert>
 #include <cfloat>
 #include <cmath>
 
@@ -77,6 +78,7 @@ static HBRef<ZDRMeshElement> createShiftedElement(
 
 HBRef<ZDRMesh> ZDRMeshCreateByMergingMeshes(const HBArray* meshes)
 {
+    assert(HBArrayHoldsOnly<ZDRMesh>(meshes));
     if (meshes->count() < 2)
         return meshes->count() ? ZDRMeshCreateCopy(meshes->at<ZDRMesh>(0)) : nullptr;
     auto merged = ZDRMeshCreate();

@@ -167,3 +167,15 @@ TEST(ZDRMesh, LeavesTheEmptyElementAsItIs)
     EXPECT_FALSE(empty->indexes);
     EXPECT_EQ(ZDRMeshGetElementAtIndex(mesh, 1)->type, kZDRMeshElementLines);
 }
+
+#ifndef NDEBUG
+
+TEST(ZDRMeshDeathTest, OtherObjectsAmongTheElementsEndADebugBuild)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    auto mesh = makeQuad();
+    auto elements = HBArrayCreate({ZDRMeshGetElementAtIndex(mesh, 0), "element"_hb});
+    EXPECT_DEATH(ZDRMeshSetMeshElements(mesh, elements), "ZDRMeshElement");
+}
+
+#endif

@@ -272,3 +272,19 @@ TEST(ZDRScene, CanBeClosedWhileOthersChangeItsNodes)
         EXPECT_EQ(ZDRNodeGetParent(nodes.back()), nullptr);
     }
 }
+
+#ifndef NDEBUG
+
+TEST(ZDRSceneDeathTest, ChangesWhileAnotherThreadHasLockedItEndADebugBuild)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    auto scene = ZDRSceneCreate();
+    auto root = ZDRNodeCreate();
+    ZDRSceneSetRootNode(scene, root);
+    auto addChild = [&] { ZDRNodeAddChildNode(root, ZDRNodeCreate().get()); };
+    ZDREntityLockScene lock(scene);
+    addChild();
+    EXPECT_DEATH(std::thread(addChild).join(), "ZDRSceneIsOpenHere");
+}
+
+#endif

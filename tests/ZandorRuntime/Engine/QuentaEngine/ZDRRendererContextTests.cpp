@@ -55,6 +55,18 @@ TEST(ZDRRendererContext, AveragesOverSixtyFrames)
     EXPECT_EQ(context->stats.frameTimeHistory[0], frameTime);
 }
 
+#ifndef NDEBUG
+
+TEST(ZDRRendererContextDeathTest, GLWithoutTheLockOfItsContextEndsADebugBuild)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    auto glContext = HGLContextCreate(HGLPixelFormatChoose(kHGLProfileLegacy, 24, 8, 0).get());
+    auto context = ZDRRendererContextCreateWithGLContext(glContext);
+    EXPECT_DEATH(ZDRRendererContextPushAllStates(context), "ZDRRendererContextIsLocked");
+}
+
+#endif
+
 // In both profiles
 
 class RendererContext : public GLProfiles {

@@ -5,6 +5,7 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Utils/ZDRUtils.h"
 
+#include <cassert>
 #include <epoxy/gl.h>
 
 static const char* headerOf(ZDRRendererContextProfile profile, GLenum stage)
@@ -69,6 +70,7 @@ static bool compileAndAttachShader(ZDRRendererContext* context, const HBString* 
 uint32_t ZDRCreateProgramObject(ZDRRendererContext* context, const HBString* vertexSource,
     const HBString* fragmentSource, bool passUnchanged, HBMutableString* errorString)
 {
+    assert(ZDRRendererContextIsLocked(context));
     GLuint program = glCreateProgram();
     ZDRRendererContextCountAlive(context, &ZDRRendererContextStats::prgCount, 1);
     bool compiled = !vertexSource

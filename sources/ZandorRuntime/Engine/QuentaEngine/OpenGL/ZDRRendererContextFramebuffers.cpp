@@ -1,8 +1,9 @@
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContextInternal.h"
 
 #include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
 #include "ZandorRuntime/Foundation/ZDRStack.h"
 
+#include <cassert>
 #include <epoxy/gl.h>
 
 static void bindName(ZDRRendererContext* context, uint32_t name)
@@ -13,6 +14,7 @@ static void bindName(ZDRRendererContext* context, uint32_t name)
 
 void ZDRRendererContextBindFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* framebuffer)
 {
+    assert(ZDRRendererContextIsLocked(context));
     if (!context->framebufferStack)
         context->framebufferStack = ZDRStackCreate(8, kHBTypeStackCallBacks);
     if (!ZDRStackGetCount(context->framebufferStack)) {
@@ -40,6 +42,7 @@ void ZDRRendererContextUnbindFramebuffer(ZDRRendererContext* context)
 void ZDRRendererContextResolveFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* destination,
     ZDRFramebuffer* source, const ZDRVector4* rectangle)
 {
+    assert(ZDRRendererContextIsLocked(context));
     ZDRVector4 whole;
     ZDRFramebufferGetSize(destination, &whole.z, &whole.w);
     const ZDRVector4& area = rectangle ? *rectangle : whole;

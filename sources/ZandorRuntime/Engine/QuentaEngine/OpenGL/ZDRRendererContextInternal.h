@@ -3,6 +3,12 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRVRAMResource.h"
 
+// For asserts: whether GL calls of this thread go to the right GL context.
+inline bool ZDRRendererContextIsLocked(const ZDRRendererContext* context)
+{
+    return context->glContext && context->glContext->mutex.isHeld();
+}
+
 // Figures of what is alive. Other threads may lower them: whoever deletes, they go down where they
 // went up.
 void ZDRRendererContextCountAlive(

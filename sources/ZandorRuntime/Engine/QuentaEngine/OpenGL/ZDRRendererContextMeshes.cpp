@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
 #include <algorithm>
+#include <cassert>
 #include <epoxy/gl.h>
 
 using Stats = ZDRRendererContextStats;
@@ -303,6 +304,7 @@ static ZDRRendererContext::VertexArray findVertexArray(
 void ZDRRendererContextBindMesh(
     ZDRRendererContext* context, ZDRResourceManager* manager, ZDRMesh* mesh)
 {
+    assert(ZDRRendererContextIsLocked(context));
     if (context->boundMesh.load(std::memory_order_relaxed) == mesh)
         return;
     context->boundMesh = mesh;
@@ -410,6 +412,7 @@ static bool staysWithinVertices(const ZDRRendererContext* context, ZDRBufferObje
 void ZDRRendererContextBindMeshElement(
     ZDRRendererContext* context, ZDRResourceManager* manager, ZDRMeshElement* element)
 {
+    assert(ZDRRendererContextIsLocked(context));
     if (context->boundMeshElement == element)
         return;
     context->boundMeshElement = element;

@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContextInternal.h"
 
 #include "Host/Base/HBNumber.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
@@ -6,11 +6,13 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
 #include <algorithm>
+#include <cassert>
 #include <epoxy/gl.h>
 
 void ZDRRendererContextBindProgramObject(
     ZDRRendererContext* context, ZDRFXGLSLProgramObject* programObject)
 {
+    assert(ZDRRendererContextIsLocked(context));
     if (context->programObject != programObject)
         context->programObject = programObject;
     glUseProgram(programObject ? GLuint(programObject->name) : 0);
@@ -165,6 +167,7 @@ static void fillFixedIndexes(const HBDictionary* indexes, ZDRFXGLSLProgramObject
 bool ZDRRendererContextFillProgramObjectLocations(ZDRRendererContext* context,
     const ZDRFXGLSLProgram* program, ZDRFXGLSLProgramObject* programObject)
 {
+    assert(ZDRRendererContextIsLocked(context));
     auto name = GLuint(programObject->name);
     bindAttributes(name, program);
     glLinkProgram(name);

@@ -2,6 +2,7 @@
 
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContextInternal.h"
 
+#include <cassert>
 #include <epoxy/gl.h>
 
 void ZDRRendererContextCountAlive(
@@ -24,6 +25,7 @@ ZDRGLOrigin ZDRRendererContextGetOrigin(ZDRRendererContext* context)
 
 void ZDRRendererContextDidMakeResource(ZDRRendererContext* context, ZDRVRAMResource* resource)
 {
+    assert(ZDRRendererContextIsLocked(context));
     resource->origin = ZDRRendererContextGetOrigin(context);
     if (HGLShareGroupCountContexts(resource->origin.shareGroup) < 2)
         return;

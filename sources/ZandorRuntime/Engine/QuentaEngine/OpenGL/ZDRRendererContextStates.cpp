@@ -1,5 +1,6 @@
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContextInternal.h"
 
+#include <cassert>
 #include <epoxy/gl.h>
 
 static bool isLegacy(const ZDRRendererContext* context)
@@ -23,6 +24,7 @@ static void setEnabled(GLenum capability, bool enable)
 
 void ZDRRendererContextPushAllStates(ZDRRendererContext* context)
 {
+    assert(ZDRRendererContextIsLocked(context));
     if (!isLegacy(context))
         return;
     glPushAttrib(0xFFFFF);
@@ -31,6 +33,7 @@ void ZDRRendererContextPushAllStates(ZDRRendererContext* context)
 
 void ZDRRendererContextPopAllStates(ZDRRendererContext* context)
 {
+    assert(ZDRRendererContextIsLocked(context));
     if (!isLegacy(context))
         return;
     glPopAttrib();
@@ -39,6 +42,7 @@ void ZDRRendererContextPopAllStates(ZDRRendererContext* context)
 
 void ZDRRendererContextResetAllStates(ZDRRendererContext* context)
 {
+    assert(ZDRRendererContextIsLocked(context));
     glActiveTexture(GL_TEXTURE0);
     glDisable(GL_DEPTH_TEST);
     glDisable(GL_CULL_FACE);
@@ -55,6 +59,7 @@ void ZDRRendererContextResetAllStates(ZDRRendererContext* context)
 
 void ZDRRendererContextSetDefaultOptions(ZDRRendererContext* context)
 {
+    assert(ZDRRendererContextIsLocked(context));
     glEnable(GL_DEPTH_TEST);
     glEnable(GL_CULL_FACE);
     glCullFace(GL_BACK);

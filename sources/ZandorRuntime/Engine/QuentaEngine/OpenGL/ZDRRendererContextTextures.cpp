@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cfloat>
 #include <epoxy/gl.h>
 
@@ -120,6 +121,7 @@ static float largestAnisotropy(ZDRRendererContext* context)
 void ZDRRendererContextApplyTextureSampler(
     ZDRRendererContext* context, ZDRTexture* texture, const ZDRTextureSampler* sampler)
 {
+    assert(ZDRRendererContextIsLocked(context));
     uint32_t target = texture->targetMode;
     glTexParameteri(target, GL_TEXTURE_WRAP_S, wrapModeInGL(context, target, sampler->wrapS));
     glTexParameteri(target, GL_TEXTURE_WRAP_T, wrapModeInGL(context, target, sampler->wrapT));
@@ -152,6 +154,7 @@ static void bindName(ZDRRendererContext* context, uint32_t target, uint32_t name
 void ZDRRendererContextBindTexture(ZDRRendererContext* context, ZDRTexture* texture,
     ZDRTextureSampler* sampler, const HBString*, int32_t unit)
 {
+    assert(ZDRRendererContextIsLocked(context));
     uint32_t target = texture->targetMode;
     glActiveTexture(GL_TEXTURE0 + context->textureUnitOffset + uint32_t(unit));
     bindName(context, target, uint32_t(texture->name));

@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
 #include <algorithm>
+#include <cassert>
 #include <epoxy/gl.h>
 
 uint32_t ZDRGLFormatToComponentCount(uint32_t format)
@@ -371,6 +372,7 @@ HBRef<ZDRTexture> ZDRRendererContextCreateTextureWithImage(
 void ZDRRendererContextUpdateSubTextureWithImage(
     ZDRRendererContext* context, uint32_t name, int32_t x, int32_t y, ZDRImage* image)
 {
+    assert(ZDRRendererContextIsLocked(context));
     auto bitmap = ZDRImageCopyBitmap(image, true);
     if (!bitmap) {
         ZDRLogErr("error in ZDRRendererUpdateSubTextureWithImage : empty bitmap");
@@ -391,6 +393,7 @@ HBRef<ZDRTexture> ZDRRendererContextCreateTextureWithSize(ZDRRendererContext* co
     double height, const ZDRTextureSampler* sampler, bool force2D, bool forceRectangle,
     uint32_t internalFormat, uint32_t format, uint32_t type)
 {
+    assert(ZDRRendererContextIsLocked(context));
     uint32_t target = force2D ? GL_TEXTURE_2D
         : forceRectangle      ? GL_TEXTURE_RECTANGLE
                               : ZDRRendererContextInferTextureTargetForTextureSampler(sampler);
