@@ -11,7 +11,6 @@
 #include "ZandorKit/context/VORRenderer.h"
 #include "ZandorKit/materials/VORMaterialProperty.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
-#include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
 #include "ZandorRuntime/Controllers/ZDRMorph.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
@@ -57,22 +56,13 @@ HBRef<ZDRGeometry> ZDRCreateUnitSphere()
 
 constinit const ZDRAnimatableParamControllerCallbacks kZDRHFFilterParamControllerCallbacks{};
 
-// Constraints, skins and morphs
+// Skins and morphs
 
-constinit HBClass kZDRConstraintManagerContextClass{.name = "ZDRConstraintManager"};
 constinit HBClass kZDRMorphContextClass{.name = "ZDRMorph", .base = &kZDREntityContextClass};
 constinit HBClass kZDRMorpherContextClass{.name = "ZDRMorpher", .base = &kZDREntityContextClass};
 constinit HBClass kZDRSkinContextClass{.name = "ZDRSkin", .base = &kZDREntityContextClass};
 constinit HBClass kZDRSkinnerContextClass{.name = "ZDRSkinner", .base = &kZDREntityContextClass};
 constinit HBClass kZDRFXDeformerManagerContextClass{.name = "ZDRFXDeformerManager"};
-
-HBRef<ZDRConstraintManager> ZDRConstraintManagerCreate(ZDRScene*)
-{
-    return nullptr;
-}
-void ZDRConstraintManagerSetConstraintsForKey(ZDRConstraintManager*, HBArray*, ZDRNode*, HBString*)
-{
-}
 
 HBRef<ZDRMorpher> ZDRMorpherCreate()
 {
@@ -225,42 +215,6 @@ void ZDRIOFinalizeLoadScene(ZDRScene*, ZDRLibrary*, HBDictionary*, HBMutableDict
 HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage*, HBURL*, HBObject*)
 {
     return nullptr;
-}
-
-// Public classes
-
-void VORAnimatable::addAnimation(const HBRef<HCAnimation>&, const HBRef<HBString>&) { }
-void VORAnimatable::removeAllAnimations() { }
-void VORAnimatable::removeAnimationForKey(const HBRef<HBString>&) { }
-HBArrayOf<HBString> VORAnimatable::animationKeys() const
-{
-    return {};
-}
-HBRef<HCAnimation> VORAnimatable::animationForKey(const HBRef<HBString>&) const
-{
-    return nullptr;
-}
-void VORAnimatable::pauseAnimationForKey(const HBRef<HBString>&) { }
-void VORAnimatable::resumeAnimationForKey(const HBRef<HBString>&) { }
-bool VORAnimatable::isAnimationForKeyPaused(const HBRef<HBString>&) const
-{
-    return false;
-}
-void VORAnimatable::copyAnimationsTo(VORAnimatable*) const { }
-
-// Overridden functions that still do what the base does.
-
-void VORLight::copyTo(VORAnimatable* copy) const
-{
-    VOREntity::copyTo(copy);
-}
-void VORLight::syncPeerModel()
-{
-    VOREntity::syncPeerModel();
-}
-HBRef<HBString> VORLight::description() const
-{
-    return VOREntity::description();
 }
 
 // Renderers

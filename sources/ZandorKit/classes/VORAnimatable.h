@@ -4,6 +4,8 @@
 #include "ZandorKit/classes/VORObject.h"
 
 struct VORScene;
+struct HBMutableDictionary;
+struct ZDRAnimation;
 struct ZDRAnimationManager;
 struct ZDRScene;
 
@@ -49,6 +51,10 @@ struct VORAnimatable : VORObject {
     // What "position.x" or "geometry.firstMaterial.shininess" of this object stands for.
     virtual VORAnimationTarget animationTargetForKeyPath(const HBRef<HBString>& keyPath) const;
 
+    // What the animations of applications tell when they have ended.
+    static void animationDidStop(
+        ZDRAnimation* animation, bool finished, ZDRAnimationManager* manager, HBString* key);
+
 protected:
     using VORObject::VORObject;
     ~VORAnimatable();
@@ -74,6 +80,8 @@ protected:
 private:
     template <class T> friend HBRef<T> VORCreate();
     friend HBRef<VORAnimatable> VORCreateWithClass(const VORClass& type);
+    HBMutableDictionary* knownAnimations() const;
+    void forgetAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key);
     void beginWithNewCoreObject();
     void begin(HBObject* coreObject);
     template <auto field> const VORMember& storedMember() const;

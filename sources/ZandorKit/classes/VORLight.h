@@ -78,8 +78,17 @@ struct VORLight : VOREntity {
     double zFar() const;
     void setZFar(double distance);
 
+    // Of rim lights: how the light grows towards edges that face away from the direction.
+    double fresnelExponent() const;
+    void setFresnelExponent(double exponent);
+    VORVector3 fresnelBias() const;
+    void setFresnelBias(const VORVector3& bias);
+    VORVector3 fresnelDirection() const;
+    void setFresnelDirection(const VORVector3& direction);
+
     HBRef<VORMaterialProperty> gobo() const; // a picture that the light projects
 
+    // The same by the keys above. Unknown ones answer null.
     HBRef<HBObject> attributeForKey(const HBRef<HBString>& key) const;
     void setAttribute(const VORBoxed& value, const HBRef<HBString>& key);
 

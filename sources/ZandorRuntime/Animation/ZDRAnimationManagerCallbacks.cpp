@@ -102,7 +102,7 @@ void EventCalls::commit()
     const ZDRAnimation* animation = node->animation;
     static constexpr uint32_t kStates =
         kZDRAnimationNodeReachedEnd | kZDRAnimationNodeRemovalPending;
-    if (node->stack && ZDRAnimationGetCommitWhenDone(animation) && !animation->clientAnimation
+    if (node->stack && ZDRAnimationGetCommitWhenDone(animation)
         && (node->flags & kStates) == kZDRAnimationNodeReachedEnd) {
         ZDRModelValueStorageUpdateModelValueFromPresentationValue(
             manager->modelValueStorage, node->stack->modelValue);

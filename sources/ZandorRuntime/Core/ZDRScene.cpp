@@ -440,10 +440,9 @@ void ZDRSceneInvalidatePasses(ZDRScene* scene)
 
 // What nodes tell
 
-static void setConstraints(ZDRScene* scene, ZDRNode* node, HBArray* constraints)
+static HBRef<HBString> constraintsKey(ZDRNode* node)
 {
-    auto key = HBStringCreateWithFormat("nodeConstraints-%p", static_cast<void*>(node));
-    ZDRConstraintManagerSetConstraintsForKey(scene->constraintManager, constraints, node, key);
+    return HBStringCreateWithFormat("nodeConstraints-%p", static_cast<void*>(node));
 }
 
 static void setIsFiltered(ZDRScene* scene, ZDRNode* node, bool filtered)
@@ -462,7 +461,8 @@ static void setIsFiltered(ZDRScene* scene, ZDRNode* node, bool filtered)
 
 void ZDRSceneRegisterNodeConstrains(ZDRScene* scene, ZDRNode* node)
 {
-    setConstraints(scene, node, ZDRNodeGetConstraints(node));
+    ZDRConstraintManagerSetConstraintsForKey(
+        scene->constraintManager, ZDRNodeGetConstraints(node), node, constraintsKey(node).get());
 }
 
 void ZDRSceneRegisterNodeFilters(ZDRScene* scene, ZDRNode* node)
@@ -474,7 +474,8 @@ void ZDRSceneNodeWillBeRemoved(ZDRScene* scene, ZDRNode* node)
 {
     ZDREnginePipelineRemoveNodeFromRendering(scene->enginePipeline, node);
     if (ZDRNodeGetConstraints(node))
-        setConstraints(scene, node, nullptr);
+        ZDRConstraintManagerRemoveConstraintsForKey(
+            scene->constraintManager, constraintsKey(node).get());
     if (ZDRNodeGetFilters(node))
         setIsFiltered(scene, node, false);
 }

@@ -6,8 +6,8 @@
 #include <gtest/gtest.h>
 
 // The classes whose tables are walked.
-static VORClass* const kClasses[] = {
-    &kVORCameraClass, &kVORNodeClass, &kVORSceneClass, &kVORShapeClass, &kVORTextClass};
+static VORClass* const kClasses[] = {&kVORCameraClass, &kVORLightClass, &kVORNodeClass,
+    &kVORSceneClass, &kVORShapeClass, &kVORTextClass};
 
 namespace {
 

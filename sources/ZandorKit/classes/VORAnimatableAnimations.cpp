@@ -1,0 +1,337 @@
+#include "Host/Base/HBQueue.h"
+#include "ZandorKit/classes/VORAnimatableInternal.h"
+#include "ZandorKit/utils/VORAnimationConversions.h"
+#include "ZandorKit/utils/VORLog.h"
+#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
+#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Core/ZDRNotificationCenter.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
+
+enum : uint64_t { kAddAnimation = 0, kRemoveAnimation = 1, kRemoveAllAnimations = 2 };
+
+// All that adding needs. The flush looks at no public object: its thread may be changing it.
+struct AddedAnimation {
+    HBRef<HCAnimation> animation; // a copy that nobody else has
+    HBRef<HCAnimation> client;    // as the application gave it
+    HBRef<HBString> key;
+    std::vector<VORAnimationBinding> bindings = {};
+};
+
+// The end of an animation
+
+// The property itself, or one component of it as in "position.x". What the path names no property
+// for stays.
+static void setModelValue(const HBRef<VORAnimatable>& object, const HBRef<HBString>& keyPath,
+    const HBRef<HBObject>& value)
+{
+    HBRef<HBString> key, rest;
+    VORKitSplitKVCPath(keyPath, &key, &rest);
+    const VORMember* member =
+        VORClassGetMember(static_cast<const VORClass&>(*object->objectClass()), key);
+    if (!member)
+        return;
+    if (!rest)
+        return object->setValue(value, key);
+    ZDRBaseType type = member->valueClass == &kHGColorClass ? kZDRBaseTypeColor4 : member->baseType;
+    if (type == kZDRBaseTypePtr) {
+        if (auto next = HBCast<VORAnimatable>(object->valueForKey(key)))
+            setModelValue(next, rest, value);
+        return;
+    }
+    alignas(16) char bytes[sizeof(HCTransform3D)] = {};
+    ZDRModelInfo component;
+    if (!VORWriteValueToTypedBytes(object->valueForKey(key).get(), bytes, type))
+        return;
+    ZDRResolveValuePath(
+        bytes, type, kZDRTypeSemanticPlain, ZDRModelPath(rest->text(), false), &component);
+    if (component.address
+        && VORWriteValueToTypedBytes(value, component.address, component.baseType))
+        object->setValue(VORHKValueFromTypedBytes(bytes, type), key);
+}
+
+static void onMainThread(HBTask task)
+{
+    if (HBIsMainThread())
+        task();
+    else
+        HBMainQueueAsync(std::move(task));
+}
+
+static void animationDidStart(ZDRAnimation* animation)
+{
+    auto client = HBCast<HCAnimation>(ZDRAnimationGetClientAnimation(animation));
+    HBRef<HCAnimationDelegate> delegate = client ? client->delegate : nullptr;
+    if (delegate)
+        onMainThread([=, client = HBRef(client)] { delegate->animationDidStart(client); });
+}
+
+// What the runtime has made the model value. The animation still has its place in the manager.
+static HBRef<HBObject> committedValue(
+    ZDRAnimationManager* manager, ZDREntity* owner, ZDRAnimation* animation, const HBString* key)
+{
+    auto nodes = ZDRAnimationManagerGetAnimationsForObject(manager, owner);
+    auto node = nodes ? nodes->find(key) : nullptr;
+    if (!node || (*node)->animation != animation || !(*node)->stack)
+        return nullptr;
+    const ZDRModelTarget* target = (*node)->stack->modelValue->target;
+    ZDRModelInfo place{
+        target->target, target->targetAddress, target->baseType, target->typeSemantic};
+    auto value = ZDRModelValueStorageCopyModelValue(manager->modelValueStorage, &place);
+    return value ? VORHKValueFromTypedBytes(ZDRValueGetBytes(value), target->baseType) : nullptr;
+}
+
+// Unless another animation has taken the key.
+static void removeFromEntity(ZDREntity* owner, const ZDRAnimation* animation, HBString* key)
+{
+    const HBDictionary* animations = ZDREntityGetAnimations(owner);
+    auto channel = animations ? animations->get<ZDRAnimationChannel>(key) : nullptr;
+    if (channel && ZDRAnimationChannelGetAnimation(channel) == animation)
+        ZDREntityRemoveAnimationForKey(owner, key, true);
+}
+
+void VORAnimatable::animationDidStop(
+    ZDRAnimation* animation, bool finished, ZDRAnimationManager* manager, HBString* givenKey)
+{
+    HBRef<HCAnimation> client = HBCast<HCAnimation>(ZDRAnimationGetClientAnimation(animation));
+    HBRef<HBString> key = givenKey;
+    auto owner = ZDRAnimationGetOwner(animation);
+    HBRef<HBObject> value;
+    HBRef<VORAnimatable> object;
+    if (owner && ZDRAnimationGetRemoveOnCompletion(animation)) {
+        ZDREntityLockScene lock(owner);
+        object = HBCast<VORAnimatable>(ZDREntityGetPeerWrapper(owner));
+        if (finished && ZDRAnimationGetCommitWhenDone(animation))
+            value = committedValue(manager, owner, animation, key);
+        if (finished)
+            removeFromEntity(owner, animation, key);
+    }
+    onMainThread([=] {
+        if (object && finished)
+            object->forgetAnimation(client, key);
+        if (auto property = HBCast<HCPropertyAnimation>(client); object && value && property) {
+            VORTransactionScope scope;
+            VORTransaction::setDisableActions(true);
+            setModelValue(object, property->keyPath, value);
+        }
+        if (client && client->delegate)
+            client->delegate->animationDidStop(client, finished);
+    });
+}
+
+void VORAnimatable::forgetAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key)
+{
+    HBMutableDictionary* animations = state<VORAnimatableReserved>().animations;
+    if (animations && animations->get(key) == animation)
+        animations->remove(key);
+}
+
+// Commands
+
+static void add(ZDREntity* entity, const AddedAnimation& added)
+{
+    VORConvertedAnimation converted =
+        HCAnimationToVORAnimation(added.animation, entity, added.bindings);
+    ZDRAnimation* animation = converted.animation;
+    if (!animation)
+        return;
+    if (!ZDRAnimationGetIsSceneTimeBased(animation) && added.animation->beginTime != 0)
+        ZDRAnimationSetBeginTime(
+            animation, added.animation->beginTime - ZDRTransactionGetAnimationStartTime());
+    ZDRAnimationSetClientAnimation(animation, added.client);
+    *ZDRAnimationGetAnimationCallbacks(animation) = {
+        animationDidStart, VORAnimatable::animationDidStop};
+    ZDREntityAddAnimationForKey(entity, animation, converted.channel, added.key);
+}
+
+static bool applyAnimationCommand(
+    HBObject* object, uint64_t commandID, HBObject* arguments, HBString*, double)
+{
+    auto entity = HBCast<ZDREntity>(static_cast<VORAnimatable*>(object)->coreObject());
+    if (!entity)
+        return true;
+    if (commandID == kAddAnimation)
+        add(entity, *HBBoxGet<AddedAnimation>(arguments));
+    else if (commandID == kRemoveAnimation)
+        ZDREntityRemoveAnimationForKey(entity, static_cast<HBString*>(arguments));
+    else
+        ZDREntityRemoveAllAnimations(entity);
+    return true;
+}
+
+// The table of the public object
+//
+// Under each key it has the animation as the application gave it, or the runtime's channel of one
+// that no application has made.
+
+HBMutableDictionary* VORAnimatable::knownAnimations() const
+{
+    HBRef<HBMutableDictionary>& known = state<VORAnimatableReserved>().animations;
+    if (known)
+        return known;
+    auto entity = HBCast<ZDREntity>(coreObject());
+    ZDREntityLockScene lock(entity);
+    known = HBMutableDictionaryCreate();
+    if (const HBDictionary* animations = entity ? ZDREntityGetAnimations(entity) : nullptr) {
+        for (auto [key, value] : *animations) {
+            auto channel = static_cast<ZDRAnimationChannel*>(value);
+            const ZDRAnimation* animation = ZDRAnimationChannelGetAnimation(channel);
+            HBObject* client = animation ? ZDRAnimationGetClientAnimation(animation) : nullptr;
+            known->set(const_cast<HBObject*>(key), client ? client : channel);
+        }
+    }
+    return known;
+}
+
+// In the order in which the conversion meets them.
+static void findTargets(const VORAnimatable* object, const HCAnimation* animation,
+    std::vector<VORAnimationBinding>* bindings)
+{
+    if (auto group = HBCast<HCAnimationGroup>(animation)) {
+        for (HCAnimation* member : group->animations)
+            findTargets(object, member, bindings);
+    }
+    auto property = HBCast<HCPropertyAnimation>(animation);
+    if (!property || !property->keyPath)
+        return;
+    bindings->push_back({object->animationTargetForKeyPath(property->keyPath), property->keyPath,
+        VORCopyValueFromPeerProperty(object, property->keyPath)});
+}
+
+static HBRef<HBString> createKey(const VORAnimatable* object)
+{
+    static std::atomic<int32_t> count = 0;
+    return HBStringCreateWithFormat("%p-%d", object, count++);
+}
+
+void VORAnimatable::addAnimation(
+    const HBRef<HCAnimation>& animation, const HBRef<HBString>& givenKey)
+{
+    if (isPresentationInstance())
+        return model<VORAnimatable>()->addAnimation(animation, givenKey);
+    if (!animation)
+        return VORKitLogErr("attempt to add a null animation on %@", this);
+    auto property = HBCast<HCPropertyAnimation>(animation);
+    if (!property && !HBCast<HCAnimationGroup>(animation))
+        return VORKitLogErr("can't add an abstract animation to %@", this);
+    if (property && !property->keyPath)
+        return VORKitLogErr("can'add an animation with no path");
+    if (!HBCast<ZDREntity>(coreObject()))
+        return VORKitLogErr("%@ has no values that can be animated", this);
+
+    static constexpr double kDefaultDuration = 0.25;
+    AddedAnimation added{.animation = animation->copy(), .client = animation, .key = givenKey};
+    if (!added.key)
+        added.key = createKey(this);
+    double& duration = added.animation->duration;
+    if (duration == 0)
+        duration = VORTransaction::animationDuration();
+    if (duration == 0)
+        duration = kDefaultDuration;
+    findTargets(this, added.animation, &added.bindings);
+    knownAnimations()->set(added.key, animation);
+    VORTransaction::postCommandWithContext(nullptr, this, kAddAnimation,
+        HBBoxCreate(std::move(added)).get(), nullptr, applyAnimationCommand);
+}
+
+void VORAnimatable::removeAllAnimations()
+{
+    if (isPresentationInstance())
+        return model<VORAnimatable>()->removeAllAnimations();
+    state<VORAnimatableReserved>().animations = HBMutableDictionaryCreate();
+    VORTransaction::postCommandWithContext(
+        nullptr, this, kRemoveAllAnimations, nullptr, nullptr, applyAnimationCommand);
+}
+
+void VORAnimatable::removeAnimationForKey(const HBRef<HBString>& key)
+{
+    if (isPresentationInstance())
+        return model<VORAnimatable>()->removeAnimationForKey(key);
+    if (!key)
+        return;
+    knownAnimations()->remove(key);
+    VORTransaction::postCommandWithContext(
+        nullptr, this, kRemoveAnimation, key, nullptr, applyAnimationCommand);
+}
+
+HBArrayOf<HBString> VORAnimatable::animationKeys() const
+{
+    if (isPresentationInstance())
+        return model<VORAnimatable>()->animationKeys();
+    return HBArrayOf<HBString>(HBDictionaryCreateKeyArray(knownAnimations()).get());
+}
+
+HBRef<HCAnimation> VORAnimatable::animationForKey(const HBRef<HBString>& key) const
+{
+    if (isPresentationInstance())
+        return model<VORAnimatable>()->animationForKey(key);
+    HBRef<HBObject> known = key ? knownAnimations()->get(key) : nullptr;
+    if (auto channel = HBCast<ZDRAnimationChannel>(known)) {
+        ZDREntityLockScene lock(coreObject().get());
+        return VORAnimationToHCAnimation(channel);
+    }
+    auto animation = HBCast<HCAnimation>(known);
+    return animation ? animation->copy() : nullptr;
+}
+
+// Pausing
+
+static void setIsPaused(const VORAnimatable* object, const HBRef<HBString>& key, bool isPaused)
+{
+    auto core = object->coreObject();
+    auto manager = object->animationManager();
+    if (!core || !manager || !key)
+        return;
+    {
+        ZDREntityLockScene lock(core);
+        ZDRAnimationManagerPauseAnimationForKey(manager, core, key, isPaused);
+    }
+    if (!isPaused)
+        ZDRNotificationCenterPostNotification(
+            ZDRNotificationCenterGetSharedInstance(), kZDRSystemTimeBasedAnimationStarted, manager);
+}
+
+void VORAnimatable::pauseAnimationForKey(const HBRef<HBString>& key)
+{
+    setIsPaused(this, key, true);
+}
+
+void VORAnimatable::resumeAnimationForKey(const HBRef<HBString>& key)
+{
+    setIsPaused(this, key, false);
+}
+
+bool VORAnimatable::isAnimationForKeyPaused(const HBRef<HBString>& key) const
+{
+    auto core = coreObject();
+    auto manager = animationManager();
+    ZDREntityLockScene lock(core);
+    return core && manager && key
+        && ZDRAnimationManagerGetAnimationForKeyIsPaused(manager, core, key);
+}
+
+// Copies
+
+// What no application has made keeps its curves, which the host's animations don't have.
+static void copyChannel(const ZDRAnimationChannel* channel, ZDREntity* entity, HBString* key)
+{
+    auto copy = ZDRAnimationChannelCreateCopy(channel);
+    ZDREntityLockScene lock(entity);
+    if (ZDRAnimation* animation = ZDRAnimationChannelGetAnimation(copy))
+        ZDREntityAddAnimationForKey(entity, animation, copy, key);
+}
+
+void VORAnimatable::copyAnimationsTo(VORAnimatable* copy) const
+{
+    auto entity = HBCast<ZDREntity>(copy->coreObject());
+    auto animations = HBDictionaryCreateCopy(knownAnimations());
+    for (auto [name, value] : *animations) {
+        auto key = static_cast<HBString*>(name);
+        if (auto animation = HBCast<HCAnimation>(value))
+            copy->addAnimation(animation, key);
+        else
+            copyChannel(static_cast<ZDRAnimationChannel*>(value), entity, key);
+    }
+    copy->state<VORAnimatableReserved>().animations = nullptr; // known again when it is asked for
+}

@@ -1,0 +1,394 @@
+#include "ZandorKit/utils/VORAnimationConversions.h"
+
+#include "Host/Base/HBLog.h"
+#include "ZandorKit/classes/VORAnimationEvent.h"
+#include "ZandorKit/utils/VORConversions.h"
+#include "ZandorKit/utils/VORLog.h"
+#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
+#include "ZandorRuntime/Animation/ZDRAnimationEvents.h"
+#include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
+#include "ZandorRuntime/Animation/ZDRKeyframeController.h"
+#include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
+#include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
+#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Core/ZDREntity.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Model/ZDRModelTarget.h"
+
+#include <algorithm>
+#include <cstring>
+
+// Timing
+
+static uint16_t fillModeMask(const HBString* mode)
+{
+    if (!mode || HBEqual(mode, kHCFillModeRemoved))
+        return kZDRFillModeNone;
+    if (HBEqual(mode, kHCFillModeForwards))
+        return kZDRFillModeForwards;
+    return HBEqual(mode, kHCFillModeBackwards) ? kZDRFillModeBackwards : kZDRFillModeBoth;
+}
+
+static HBString* fillMode(const ZDRAnimation* animation)
+{
+    HBString* const modes[] = {
+        kHCFillModeRemoved, kHCFillModeForwards, kHCFillModeBackwards, kHCFillModeBoth};
+    return modes[ZDRAnimationGetFillModeMask(animation) & kZDRFillModeBoth];
+}
+
+static float repeatCount(const HCAnimationTiming& timing)
+{
+    if (timing.repeatCount != 0 || timing.repeatDuration == 0 || timing.duration == 0)
+        return timing.repeatCount;
+    auto count = float(timing.repeatDuration / timing.duration);
+    return timing.autoreverses ? count / 2 : count;
+}
+
+static HBRef<ZDRAnimationEvents> createEvents(const HBArray* events)
+{
+    std::vector<HBRef<VORAnimationEvent>> sorted;
+    for (HBObject* event : *events) {
+        if (auto known = HBCast<VORAnimationEvent>(event))
+            sorted.push_back(known);
+    }
+    std::stable_sort(sorted.begin(), sorted.end(),
+        [](const auto& a, const auto& b) { return a->time() < b->time(); });
+    auto result = ZDRAnimationEventsCreateWithEventCount(int64_t(sorted.size()));
+    for (const auto& event : sorted) {
+        auto call = [block = event->eventBlock()](
+                        HBObject* animation, HBObject* object, bool playsBackwards) {
+            if (block)
+                block(
+                    HBCast<HCAnimation>(animation), HBCast<VORAnimatable>(object), playsBackwards);
+        };
+        ZDRAnimationEventsAddEvent(
+            result, HBCallableCreate<ZDRAnimationEventBlock>(call).get(), event->time());
+    }
+    return result;
+}
+
+static void setUpTiming(ZDRAnimation* animation, const HCAnimationTiming& timing)
+{
+    ZDRAnimationSetDuration(animation, timing.duration);
+    ZDRAnimationSetRepeatCount(animation, repeatCount(timing));
+    ZDRAnimationSetAutoreverses(animation, timing.autoreverses);
+    ZDRAnimationSetBeginTime(animation, timing.beginTime);
+    ZDRAnimationSetTimeOffset(animation, timing.timeOffset);
+    ZDRAnimationSetSpeed(animation, timing.speed);
+    ZDRAnimationSetRemoveOnCompletion(animation, timing.removedOnCompletion);
+    ZDRAnimationSetFadeInDuration(animation, timing.fadeInDuration);
+    ZDRAnimationSetFadeOutDuration(animation, timing.fadeOutDuration);
+    ZDRAnimationSetCommitWhenDone(animation, timing.commitsOnCompletion);
+    ZDRAnimationSetIsSceneTimeBased(animation, timing.usesSceneTimeBase);
+    ZDRAnimationSetFillModeMask(animation, fillModeMask(timing.fillMode));
+    if (timing.animationEvents && timing.animationEvents->count())
+        ZDRAnimationSetAnimationEvents(animation, createEvents(timing.animationEvents).get());
+    ZDRAnimationSetTimingFunction(
+        animation, VORTimingFunctionFromHCMediaTimingFunction(timing.timingFunction).get());
+}
+
+static HBRef<HBArray> publicEvents(const ZDRAnimationEvents* events)
+{
+    std::vector<HBRef<HBObject>> result;
+    for (const ZDRAnimationEvents::Event& event : events->events) {
+        auto call = [kept = event.block](const HBRef<HCAnimation>& animation,
+                        const HBRef<VORAnimatable>& object, bool playsBackwards) {
+            if (auto block = HBCallableGet<ZDRAnimationEventBlock>(kept))
+                (*block)(animation, object, playsBackwards);
+        };
+        result.push_back(VORAnimationEvent::animationEventWithKeyTime(event.time, call));
+    }
+    return HBArrayCreateWithVector(std::move(result));
+}
+
+static void setUpTiming(HCAnimationTiming* timing, const ZDRAnimation* animation)
+{
+    timing->duration = ZDRAnimationGetDuration(animation);
+    timing->repeatCount = ZDRAnimationGetRepeatCount(animation);
+    timing->autoreverses = ZDRAnimationGetAutoreverses(animation);
+    timing->beginTime = ZDRAnimationGetBeginTime(animation);
+    timing->timeOffset = ZDRAnimationGetTimeOffset(animation);
+    timing->speed = float(ZDRAnimationGetSpeed(animation));
+    timing->fadeInDuration = ZDRAnimationGetFadeInDuration(animation);
+    timing->fadeOutDuration = ZDRAnimationGetFadeOutDuration(animation);
+    timing->removedOnCompletion = ZDRAnimationGetRemoveOnCompletion(animation);
+    timing->commitsOnCompletion = ZDRAnimationGetCommitWhenDone(animation);
+    timing->usesSceneTimeBase = ZDRAnimationGetIsSceneTimeBased(animation);
+    timing->fillMode = fillMode(animation);
+    if (const ZDRAnimationEvents* events = ZDRAnimationGetAnimationEvents(animation))
+        timing->animationEvents = publicEvents(events);
+    timing->timingFunction =
+        HCMediaTimingFunctionFromVORTimingFunction(ZDRAnimationGetTimingFunction(animation));
+}
+
+// To the runtime
+
+namespace {
+
+class Conversion {
+public:
+    Conversion(HBObject* entity, const std::vector<VORAnimationBinding>& bindings)
+        : entity(entity)
+        , bindings(bindings)
+    {
+    }
+
+    VORConvertedAnimation convert(const HCAnimation* animation, bool isMember);
+
+private:
+    HBRef<ZDRAnimationGroup> convertGroup(const HCAnimationGroup* group);
+    HBRef<ZDRAnimationChannel> nextChannel(bool isMember);
+
+    HBObject* entity;
+    const std::vector<VORAnimationBinding>& bindings;
+    size_t bindingCount = 0; // used up
+};
+
+} // namespace
+
+// The channel to the next target. A custom property is handed over when it is first animated.
+HBRef<ZDRAnimationChannel> Conversion::nextChannel(bool isMember)
+{
+    const VORAnimationBinding& binding = bindings[bindingCount++];
+    HBObject* object = binding.target.object;
+    if (auto channel = ZDRCreateAnimationChannelWithObjectAndPath(object, binding.target.keyPath))
+        return channel;
+    auto owner = HBCast<ZDREntity>(entity);
+    if (isMember || !binding.customValue || !owner)
+        return nullptr;
+    if (!ZDREntityGetValueForKey(owner, binding.customKey))
+        ZDREntitySetValueForKey(owner, binding.customKey, binding.customValue);
+    auto path = HBFormat("%@.%@", kZDRModelPathEntityCustomAttribute, binding.customKey);
+    return ZDRCreateAnimationChannelWithObjectAndPath(owner, HBStringCreate(path).get());
+}
+
+static HBRef<ZDRAnimation> convertBasic(const HCBasicAnimation* animation, ZDRBaseType type)
+{
+    auto result = ZDRSimpleAnimationCreate();
+    auto value = ZDRValueCreate(type, 1);
+    using Setter = void (*)(ZDRSimpleAnimation*, const ZDRValue*);
+    const std::pair<const HBRef<HBObject>&, Setter> ends[] = {
+        {animation->toValue, ZDRSimpleAnimationSetEndValue},
+        {animation->fromValue, ZDRSimpleAnimationSetStartValue},
+        {animation->byValue, ZDRSimpleAnimationSetByValue}};
+    for (auto& [end, set] : ends) {
+        if (end && VORWriteValueToTypedBytes(end, ZDRValueGetBytes(value), type))
+            set(result, value);
+    }
+    return result;
+}
+
+static float at(const std::vector<double>& values, size_t index)
+{
+    return index < values.size() ? float(values[index]) : 0;
+}
+
+// Without times the keys are evenly spread; those past the given times take the last one.
+static double keyTime(const HCKeyframeAnimation* animation, size_t index)
+{
+    const std::vector<double>& times = animation->keyTimes;
+    double part = times.empty() ? double(index) / double(animation->values.count())
+                                : times[std::min(index, times.size() - 1)];
+    return part * animation->duration;
+}
+
+static HBRef<ZDRAnimation> convertKeyframes(const HCKeyframeAnimation* animation, ZDRBaseType type)
+{
+    static constexpr size_t kLargestValue = 136;
+    if (ZDRSizeOfBaseType(type) >= int64_t(kLargestValue)) {
+        VORKitLogErr("HCKeyframeAnimationToVORAnimation :: too large value to animate : %d bytes",
+            ZDRSizeOfBaseType(type));
+        return nullptr;
+    }
+    if (animation->path) {
+        HBLogLine("HCKeyframeAnimation based on HGPath are not supported");
+        return nullptr;
+    }
+    const HBString* calculation = animation->calculationMode;
+    bool isPaced = HBEqual(calculation, kHCCalculationModePaced)
+        || HBEqual(calculation, kHCCalculationModeCubicPaced);
+    auto mode = VORInterpolationModeFromHCCalculationMode(calculation);
+    bool isCubic = HBEqual(calculation, kHCCalculationModeCubic)
+        || HBEqual(calculation, kHCCalculationModeCubicPaced);
+    auto controller = ZDRKeyframeControllerCreateWithCapacity(animation->values.count(), type,
+        false, !animation->timingFunctions.isEmpty(), isCubic, isCubic);
+    alignas(16) char value[kLargestValue] = {}; // one that can't be written repeats the one before
+    for (size_t i = 0; i < size_t(animation->values.count()); i++) {
+        VORWriteValueToTypedBytes(animation->values.at(int64_t(i)), value, type);
+        auto timing =
+            VORTimingFunctionFromHCMediaTimingFunction(animation->timingFunctions.at(int64_t(i)));
+        ZDRKeyframeControllerSetKeyframeAtIndex(controller, int64_t(i), value, mode, timing,
+            nullptr, nullptr, keyTime(animation, i), at(animation->tensionValues, i),
+            at(animation->continuityValues, i), at(animation->biasValues, i));
+    }
+    ZDRKeyframeControllerSetDefaultInterpolationMode(controller, mode);
+    if (isPaced)
+        ZDRKeyframeControllerSetCalculationMode(controller, kZDRKeyframeCalculationPaced);
+    auto result = ZDRKeyframedAnimationCreate();
+    ZDRKeyframedAnimationSetController(result, controller);
+    return result;
+}
+
+// Members without a duration play as long as the group.
+HBRef<ZDRAnimationGroup> Conversion::convertGroup(const HCAnimationGroup* group)
+{
+    auto result = ZDRAnimationGroupCreate();
+    for (HCAnimation* member : group->animations) {
+        auto copy = member->copy();
+        if (copy->duration == 0)
+            copy->duration = group->duration;
+        auto property = HBCast<HCPropertyAnimation>(member);
+        if (property && !property->keyPath) {
+            VORKitLogErr("sub-animation %@ of %@ has no keyPath - ignoring", member, result);
+            continue;
+        }
+        VORConvertedAnimation converted = convert(copy, true);
+        if (auto subGroup = HBCast<ZDRAnimationGroup>(converted.animation))
+            ZDRAnimationGroupAppendSubGroup(result, subGroup);
+        else if (converted.animation)
+            ZDRAnimationGroupAppendAnimationChannel(result, converted.channel);
+    }
+    return result;
+}
+
+VORConvertedAnimation Conversion::convert(const HCAnimation* animation, bool isMember)
+{
+    VORConvertedAnimation result;
+    if (auto group = HBCast<HCAnimationGroup>(animation)) {
+        result.animation = convertGroup(group);
+    } else if (auto property = HBCast<HCPropertyAnimation>(animation)) {
+        result.channel = nextChannel(isMember);
+        if (!result.channel) {
+            if (!isMember)
+                VORKitLogErr("%@ is not an animatable path (from %@)", property->keyPath, entity);
+            return {};
+        }
+        ZDRBaseType type = result.channel->target->baseType;
+        if (auto basic = HBCast<HCBasicAnimation>(animation))
+            result.animation = convertBasic(basic, type);
+        else if (auto keyframes = HBCast<HCKeyframeAnimation>(animation))
+            result.animation = convertKeyframes(keyframes, type);
+        if (!result.animation) {
+            VORKitLogErr("Error while converting a HCAnimation to a VORAnimation");
+            return {};
+        }
+        ZDRAnimationSetAdditive(result.animation, property->additive);
+        ZDRAnimationSetCumulative(result.animation, property->cumulative);
+        ZDRAnimationChannelSetAnimation(result.channel, result.animation);
+    }
+    if (result.animation)
+        setUpTiming(result.animation, *animation);
+    return result;
+}
+
+VORConvertedAnimation HCAnimationToVORAnimation(const HCAnimation* animation, HBObject* entity,
+    const std::vector<VORAnimationBinding>& bindings)
+{
+    return Conversion(entity, bindings).convert(animation, false);
+}
+
+// From the runtime
+
+static HBRef<HBObject> boxedValue(const ZDRValue* value, const char* name)
+{
+    if (!value)
+        return nullptr;
+    auto boxed = VORHKValueFromTypedBytes(ZDRValueGetBytes(value), value->baseType);
+    if (!boxed)
+        VORKitLogWarn("VORSimpleAnimationToHCBasicAnimation - can't convert %s", name);
+    return boxed;
+}
+
+static HBRef<HCAnimation> publicBasic(const ZDRSimpleAnimation* animation)
+{
+    auto result = HCBasicAnimationCreate();
+    result->fromValue = boxedValue(ZDRSimpleAnimationGetStartValue(animation), "startValue");
+    result->toValue = boxedValue(ZDRSimpleAnimationGetEndValue(animation), "endValue");
+    return result;
+}
+
+static HBRef<HCAnimation> publicKeyframes(const ZDRKeyframedAnimation* animation)
+{
+    ZDRKeyframeController* controller = ZDRKeyframedAnimationGetController(animation);
+    if (!controller)
+        return nullptr;
+    auto keys = ZDRKeyframeControllerCopyKeyframes(controller);
+    auto result = HCKeyframeAnimationCreate();
+    std::vector<HBRef<HBObject>> values;
+    std::vector<HBRef<HCMediaTimingFunction>> functions; // one for each interval
+    for (int64_t i = 0; i < keys->count; i++) {
+        const uint8_t* key = keys->key(i);
+        values.push_back(VORHKValueFromTypedBytes(key + keys->layout.value, keys->baseType));
+        if (!values.back())
+            return nullptr;
+        result->keyTimes.push_back(keys->duration > 0 ? keys->times()[i] / keys->duration : 0);
+        if (!keys->layout.hasCurves || i + 1 == keys->count)
+            continue;
+        double points[4];
+        std::memcpy(points, key + keys->layout.curve, sizeof points);
+        functions.push_back(HCMediaTimingFunctionCreate(
+            float(points[0]), float(points[1]), float(points[2]), float(points[3])));
+    }
+    result->values = HBArrayOf<HBObject>(values);
+    if (!functions.empty())
+        result->timingFunctions = HBArrayOf<HCMediaTimingFunction>(functions);
+    return result;
+}
+
+static HBRef<HCAnimation> publicGroup(const ZDRAnimationGroup* group)
+{
+    std::vector<HBRef<HCAnimation>> members;
+    for (HBObject* channel : *ZDRAnimationGroupGetAnimationChannels(group)) {
+        if (auto member = VORAnimationToHCAnimation(static_cast<ZDRAnimationChannel*>(channel)))
+            members.push_back(member);
+    }
+    for (HBObject* subGroup : *ZDRAnimationGroupGetSubGroups(group)) {
+        if (auto member = VORAnimationToHCAnimation(static_cast<ZDRAnimation*>(subGroup)))
+            members.push_back(member);
+    }
+    auto result = HCAnimationGroupCreate();
+    result->animations = HBArrayOf<HCAnimation>(members);
+    return result;
+}
+
+HBRef<HCAnimation> VORAnimationToHCAnimation(const ZDRAnimation* animation)
+{
+    if (auto client = HBCast<HCAnimation>(ZDRAnimationGetClientAnimation(animation)))
+        return client->copy();
+    HBRef<HCAnimation> result;
+    if (auto simple = HBCast<ZDRSimpleAnimation>(animation))
+        result = publicBasic(simple);
+    else if (auto group = HBCast<ZDRAnimationGroup>(animation))
+        result = publicGroup(group);
+    else if (auto keyframed = HBCast<ZDRKeyframedAnimation>(animation))
+        result = publicKeyframes(keyframed);
+    else
+        VORKitLogErr("VORAnimationToHCAnimation: unsupported animation");
+    if (!result)
+        return nullptr;
+    setUpTiming(result, animation);
+    if (auto property = HBCast<HCPropertyAnimation>(result)) {
+        property->additive = ZDRAnimationGetAdditive(animation);
+        property->cumulative = ZDRAnimationGetCumulative(animation);
+    }
+    return result;
+}
+
+HBRef<HCAnimation> VORAnimationToHCAnimation(const ZDRAnimationChannel* channel)
+{
+    const ZDRAnimation* animation = ZDRAnimationChannelGetAnimation(channel);
+    auto result = animation ? VORAnimationToHCAnimation(animation) : nullptr;
+    auto property = HBCast<HCPropertyAnimation>(result);
+    if (!property || property->keyPath)
+        return result;
+    if (const HBArray* path = ZDRAnimationChannelGetTargetPath(channel)) {
+        std::string joined;
+        for (HBObject* word : *path)
+            joined +=
+                (joined.empty() ? "" : ".") + std::string(static_cast<HBString*>(word)->text());
+        property->keyPath = HBStringCreate(joined);
+    } else {
+        VORKitLogWarn("VORAnimationGroupToHCAnimationGroup - no target path");
+    }
+    return result;
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Host/Compositor/HCAnimation.h"
+#include "ZandorKit/classes/VORAnimatable.h"
+
+struct ZDRAnimation;
+struct ZDRAnimationChannel;
+
+// What an application's animation drives, found when it is added. A group has one for each of its
+// property animations, in the order in which one meets them.
+struct VORAnimationBinding {
+    VORAnimationTarget target;
+    // The value of a property that the runtime doesn't know yet. It is handed over under this key.
+    HBRef<HBString> customKey;
+    HBRef<ZDRValue> customValue;
+};
+
+// The runtime's animation, and a channel to its target; a group has channels of its own. Null,
+// after an error line, for what can't be played. Called under the lock of the entity's scene.
+struct VORConvertedAnimation {
+    HBRef<ZDRAnimation> animation;
+    HBRef<ZDRAnimationChannel> channel;
+};
+VORConvertedAnimation HCAnimationToVORAnimation(const HCAnimation* animation, HBObject* entity,
+    const std::vector<VORAnimationBinding>& bindings);
+
+// Back, for what no application has made. Null when it can't be expressed.
+HBRef<HCAnimation> VORAnimationToHCAnimation(const ZDRAnimation* animation);
+HBRef<HCAnimation> VORAnimationToHCAnimation(const ZDRAnimationChannel* channel); // and its path

@@ -1,0 +1,241 @@
+#include "ZandorKit/Vorlane.h"
+#include "ZandorRuntime/Animation/ZDRKeyframeController.h"
+#include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
+#include "ZandorRuntime/Core/ZDRLight.h"
+#include "ZandorRuntime/Transactions/ZDRTransaction.h"
+
+#include "../../ZandorRuntime/Animation/AnimatedScene.h"
+#include "LogLines.h"
+
+#include <thread>
+
+// A light in a scene whose frames are drawn at given times after the last flush.
+struct VORAnimations : AnimatedScene {
+    HBRef<VORLight> light = VORLight::light();
+    double start = 0;
+
+    VORAnimations() { ZDRNodeSetLight(node, light->lightRef().get()); }
+
+    void add(const HBRef<HCAnimation>& animation, HBString* key = "key"_hb)
+    {
+        VORTransactionScope scope;
+        light->addAnimation(animation, key);
+    }
+    void flush()
+    {
+        VORTransaction::flush();
+        start = ZDRTransactionGetAtomicTime();
+    }
+    double shownAt(double time)
+    {
+        frame(start + time);
+        return light->presentationLight()->zFar();
+    }
+
+    static HBRef<HCBasicAnimation> move(double from, double to, double duration = 1)
+    {
+        auto animation = HCBasicAnimationCreate("zFar"_hb);
+        animation->fromValue = HBNumberCreate(from);
+        animation->toValue = HBNumberCreate(to);
+        animation->duration = duration;
+        return animation;
+    }
+};
+
+TEST_F(VORAnimations, PlayKeyframes)
+{
+    struct Case {
+        std::vector<double> values;
+        HBString* mode;
+        double duration, time, expected;
+        std::vector<double> times = {};
+    };
+    const Case cases[] = {
+        {{0, 10, 0}, kHCCalculationModeLinear, 2, 0.5, 5},
+        {{0, 10, 0}, kHCCalculationModeCubic, 2, 0.5, 6.25},
+        {{0, 10, 0}, kHCCalculationModeDiscrete, 2, 0.5, 0},
+        {{0, 1, 2, 3}, kHCCalculationModeLinear, 4, 2, 1.5},
+        {{0, 10, 20}, kHCCalculationModeLinear, 4, 1, 10, {0, 0.25, 1}},
+    };
+    for (const Case& test : cases) {
+        auto animation = HCKeyframeAnimationCreate("zFar"_hb);
+        std::vector<HBRef<HBObject>> values;
+        for (double value : test.values)
+            values.push_back(HBNumberCreate(value));
+        animation->values = HBArrayOf<HBObject>(values);
+        animation->keyTimes = test.times;
+        animation->calculationMode = test.mode;
+        animation->duration = test.duration;
+        add(animation);
+        flush();
+        EXPECT_NEAR(shownAt(test.time), test.expected, 1e-6) << test.mode->text();
+    }
+}
+
+TEST_F(VORAnimations, TakeTheirDurationFromTheTransaction)
+{
+    add(move(0, 1, 0));
+    flush();
+    EXPECT_NEAR(shownAt(0.125), 0.5, 1e-6);
+
+    VORTransaction::begin();
+    VORTransaction::setAnimationDuration(2);
+    light->addAnimation(move(0, 1, 0));
+    VORTransaction::commit();
+    flush();
+    EXPECT_NEAR(shownAt(1), 0.5, 1e-6);
+}
+
+TEST_F(VORAnimations, AreKnownByTheirKeys)
+{
+    auto animation = move(0, 10);
+    add(animation);
+    animation->duration = 5; // changes neither what plays nor the copies
+    light->addAnimation(move(0, 1));
+    EXPECT_EQ(light->animationKeys().count(), 2);
+    light->removeAllAnimations();
+    EXPECT_TRUE(light->animationKeys().isEmpty());
+    add(animation);
+    auto copy = light->animationForKey("key"_hb);
+    ASSERT_TRUE(copy);
+    EXPECT_NE(copy.get(), animation.get());
+    light->removeAnimationForKey("key"_hb);
+    EXPECT_EQ(light->animationForKey("key"_hb), nullptr);
+    flush();
+    EXPECT_EQ(shownAt(0.5), 100);
+}
+
+TEST_F(VORAnimations, PauseAtOnce)
+{
+    add(move(0, 10));
+    flush();
+    EXPECT_NEAR(shownAt(0.25), 2.5, 1e-6);
+    light->pauseAnimationForKey("key"_hb);
+    EXPECT_TRUE(light->isAnimationForKeyPaused("key"_hb));
+    EXPECT_NEAR(shownAt(0.75), 2.5, 1e-6);
+    light->resumeAnimationForKey("key"_hb);
+    EXPECT_FALSE(light->isAnimationForKeyPaused("key"_hb));
+}
+
+struct AnimationListener : HCAnimationDelegate {
+    int started = 0, finished = 0, stopped = 0;
+    bool isOnMainThread = true;
+    std::function<void()> atEnd;
+    void animationDidStart(HCAnimation*) override { started++, isOnMainThread &= HBIsMainThread(); }
+    void animationDidStop(HCAnimation*, bool isFinished) override
+    {
+        (isFinished ? finished : stopped)++;
+        isOnMainThread &= HBIsMainThread();
+        if (atEnd)
+            atEnd();
+    }
+};
+
+TEST_F(VORAnimations, CommitTheirLastValueBeforeTheDelegateHears)
+{
+    auto listener = HBCreate<AnimationListener>();
+    auto animation = HCBasicAnimationCreate("color.r"_hb);
+    animation->toValue = HBNumberCreate(0.25);
+    animation->duration = 1;
+    animation->commitsOnCompletion = true;
+    animation->delegate = listener;
+    listener->atEnd = [&] { EXPECT_EQ(light->color()->red, 0.25f); };
+    light->setColor(HGColorCreate(1, 0.5, 0.5));
+    add(animation);
+    flush();
+    for (double time : {0., 0.5, 1.5, 1.6, 2.}) {
+        std::thread([&] { frame(start + time); }).join();
+        float red = light->presentationLight()->color()->red;
+        EXPECT_FLOAT_EQ(red, time < 1 ? 1 - 0.75f * float(time) : 0.25f) << time;
+    }
+    EXPECT_EQ(listener->finished, 0);
+    HBMainQueueRun();
+    flush();
+    shownAt(3);
+    HBMainQueueRun();
+    EXPECT_TRUE(HBEqual(light->color(), HGColorCreate(0.25, 0.5, 0.5)));
+    EXPECT_TRUE(HBEqual(light->presentationLight()->color(), light->color()));
+    EXPECT_EQ(listener->started, 1);
+    EXPECT_EQ(listener->finished, 1);
+    EXPECT_TRUE(listener->isOnMainThread);
+    EXPECT_TRUE(light->animationKeys().isEmpty());
+}
+
+TEST_F(VORAnimations, TellWhenTheyAreTakenAway)
+{
+    auto listener = HBCreate<AnimationListener>();
+    auto animation = move(0, 10);
+    animation->delegate = listener;
+    add(animation);
+    flush();
+    shownAt(0.5);
+    light->removeAnimationForKey("key"_hb);
+    flush();
+    shownAt(0);
+    shownAt(0.1);
+    HBMainQueueRun();
+    EXPECT_EQ(listener->stopped, 1);
+    EXPECT_EQ(listener->finished, 0);
+}
+
+TEST_F(VORAnimations, PlayGroupsWithoutTheMembersThatLeadNowhere)
+{
+    auto group = HCAnimationGroupCreate();
+    group->animations = {move(0, 10, 0), HCBasicAnimationCreate("nothing.at.all"_hb)};
+    group->duration = 2;
+    std::vector<double> times;
+    std::vector<HBRef<HBObject>> events;
+    for (double time : {0.8, 0.2, 0.5})
+        events.push_back(VORAnimationEvent::animationEventWithKeyTime(
+            time, [&times, time](const auto&, const auto&, bool) { times.push_back(time); }));
+    group->animationEvents = HBArrayCreateWithVector(std::move(events));
+    add(group);
+    flush();
+    EXPECT_NEAR(shownAt(1), 5, 1e-6);
+    shownAt(1.9);
+    EXPECT_EQ(times, (std::vector{0.2, 0.5, 0.8}));
+}
+
+TEST_F(VORAnimations, OfDocumentsAreSeenAndCopiedWithTheirCurves)
+{
+    auto controller =
+        ZDRKeyframeControllerCreateWithCapacity(3, kZDRBaseTypeDouble, false, false, true, true);
+    ZDRKeyframeControllerSetDefaultInterpolationMode(controller, kZDRKeyframeInterpolationCubic);
+    const double values[] = {0, 10, 0};
+    for (int i = 0; i < 3; i++)
+        ZDRKeyframeControllerSetKeyframeAtIndex(controller, i, &values[i],
+            kZDRKeyframeInterpolationCubic, nullptr, nullptr, nullptr, i, 0.5f, 0.25f, -0.5f);
+    auto loaded = ZDRKeyframedAnimationCreate();
+    ZDRKeyframedAnimationSetController(loaded, controller);
+    ZDRAnimationSetRepeatCount(loaded, kZDRForever);
+    ZDREntityAddAnimationForKey(
+        light->lightRef().get(), loaded, makeChannel(loaded, "zFar").get(), "loaded"_hb);
+
+    auto animation = HBCast<HCKeyframeAnimation>(light->animationForKey("loaded"_hb));
+    ASSERT_TRUE(animation);
+    EXPECT_EQ(animation->keyTimes, (std::vector<double>{0, 0.5, 1}));
+    EXPECT_EQ(animation->duration, 2);
+    EXPECT_TRUE(HBEqual(animation->keyPath, "zFar"_hb));
+
+    auto copy = light->copy();
+    auto other = ZDRNodeCreate();
+    ZDRNodeSetLight(other, copy->lightRef().get());
+    ZDRNodeAddChildNode(node, other);
+    flush();
+    for (double time = 0.05; time < 4; time += 0.2) {
+        double shown = shownAt(time); // it began a little earlier
+        EXPECT_NEAR(copy->presentationLight()->zFar(), shown, 0.1) << time;
+    }
+}
+
+TEST_F(VORAnimations, RefuseWhatCannotPlay)
+{
+    LogLines log;
+    light->addAnimation(nullptr);
+    light->addAnimation(HCBasicAnimationCreate());
+    VORLookAtConstraint::lookAtConstraintWithTarget(nullptr)->addAnimation(move(0, 1));
+    EXPECT_EQ(log.take().size(), 3u);
+    add(HCBasicAnimationCreate("nothing"_hb));
+    flush();
+    EXPECT_EQ(log.take().size(), 1u);
+}
