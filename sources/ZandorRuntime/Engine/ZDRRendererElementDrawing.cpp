@@ -565,7 +565,7 @@ void Drawing::draw()
     if (!element->node)
         return; // the application has removed it meanwhile
 
-    bool isBound = program == state->program && !needsReset
+    bool isBound = program && program == state->program && !needsReset
         && commonProfile == state->lastCommonProfile && ZDRRendererElementIsOpaque(element);
     if (!isBound) {
         bindProgram(needsReset);

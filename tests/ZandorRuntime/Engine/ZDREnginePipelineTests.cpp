@@ -324,6 +324,19 @@ static bool samePictures(const SceneRenderer& a, const SceneRenderer& b)
     return std::equal(a.picture->bytes(), a.picture->bytes() + 64 * 64 * 4, b.picture->bytes());
 }
 
+// Changes the scene as applications do.
+static void commit(const HBRef<ZDRScene>& scene, const std::function<void()>& change)
+{
+    ZDRTransactionBegin();
+    ZDRTransactionAddCommand(ZDRTransactionGetCurrent(), scene,
+        HBCallableCreate<void()>(change).get(), ZDRSceneGetRootNode(scene), 0, nullptr, nullptr,
+        false, [](HBObject* change, uint64_t, HBObject*, HBString*, double) {
+            (*HBCallableGet<void()>(change))();
+            return true;
+        });
+    ZDRTransactionCommit();
+}
+
 TEST(EnginePipeline, ServesRenderersOnSeveralThreads)
 {
     auto material = makeMaterial(kGrey, kZDRLightingModelLambert);
@@ -350,16 +363,17 @@ TEST(EnginePipeline, ServesRenderersOnSeveralThreads)
     }
     threads.emplace_back([&] {
         for (int i = 0; i < 300; i++) {
-            ZDREntityLockScene lock(scene);
-            auto node = makePlane(kWhite);
-            moveTo(node, {i % 5 - 2.0, 1, 0});
-            add(scene, node);
-            if (i % 3)
-                ZDRNodeRemoveFromParentNode(node);
-            float value = float(i % 7) / 8;
-            ZDRColor4 color{value, value, value, 1};
-            ZDREffectCommonProfileSetColor(
-                ZDRMaterialGetCommonProfile(material), kZDREffectPropertyDiffuse, &color);
+            commit(scene, [&] {
+                auto node = makePlane(kWhite);
+                moveTo(node, {i % 5 - 2.0, 1, 0});
+                add(scene, node);
+                if (i % 3)
+                    ZDRNodeRemoveFromParentNode(node);
+                float value = float(i % 7) / 8;
+                ZDRColor4 color{value, value, value, 1};
+                ZDREffectCommonProfileSetColor(
+                    ZDRMaterialGetCommonProfile(material), kZDREffectPropertyDiffuse, &color);
+            });
         }
     });
     for (std::thread& thread : threads)

@@ -480,6 +480,32 @@ TEST_P(DrawingScenes, DrawLargerAndShrinkForSmoothEdges)
     EXPECT_EQ(renderer.context->fxContext->supersamplingFactor, 2);
 }
 
+// A unit is a pixel here, and the plane begins in column 32, that far from its left edge.
+TEST_P(DrawingScenes, SmoothEdgesWithManyMovedFrames)
+{
+    auto plane = makePlane(makeMaterial(grey(1)), 16);
+    auto scene = makeScene({plane});
+    ZDRProjectionInfos* projection =
+        ZDRCameraGetProjectionInfosPtr(ZDRNodeGetCamera(ZDRSceneGetRootNode(scene)->firstChild));
+    ZDRProjectionInfosSetOrtho(projection, true);
+    ZDRProjectionInfosSetOrthographicScale(projection, 32);
+    SceneRenderer renderer(GetParam(), scene);
+    renderer.background = {0, 0, 0, 1};
+    const std::tuple<double, int, int> cases[] = {
+        {1, 255, 227}, {5, 255, 176}, {9, 0, 120}, {13, 0, 63}};
+    for (auto [sixteenths, plain, smooth] : cases) {
+        moveTo(plane, {8 + sixteenths / 16, 0, 0});
+        renderer.frame();
+        EXPECT_EQ(renderer.at(32, 32)[0], plain) << sixteenths;
+        ZDRFXSetEnableJittering(renderer.context, true);
+        ZDRFXJitteringReset(renderer.context);
+        for (int i = 0; i < ZDRFXJitteringGetTotalIterations(); i++)
+            renderer.frame();
+        EXPECT_NEAR(renderer.at(32, 32)[0], smooth, 1) << sixteenths;
+        ZDRFXSetEnableJittering(renderer.context, false);
+    }
+}
+
 // Backgrounds
 
 static HBRef<ZDRImage> makePicture(int width, int height, const std::vector<uint8_t>& pixels)

@@ -345,6 +345,8 @@ static const ModifierCase kModifierCases[] = {
     {"colours vertices", kZDRShaderModifierGeometry, "_geometry.color.r = 0.2;", {51, 255, 255}},
     {"reads texture coordinates", kZDRShaderModifierGeometry,
         "_geometry.color.rgb = vec3(_geometry.texcoords[3].x + 0.4);", same(102)},
+    {"reads the box of the node", kZDRShaderModifierSurface,
+        "_surface.diffuse.rgb = vec3(u_boundingBox[1][1] / 6.);", same(128)},
     {"computes the light", kZDRShaderModifierLightingModel,
         "_lightingContribution.diffuse += vec3(u_time);", same(51)},
     {"computes the light from the material", kZDRShaderModifierLightingModel,
