@@ -1,7 +1,8 @@
 // Frames of many boxes, beside a loop that sends two matrices for each box and draws it. Both are
-// timed in turn; `ratio` is that of their medians, and `allocations` what a frame makes more than
-// the loop.
+// timed in turn; `ratio` is that of their medians, `threadRatio` that of the drawing thread's own
+// time, which holds on a busy machine, and `allocations` what a frame makes more than the loop.
 
+#include "Host/Base/HBClock.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
@@ -16,7 +17,7 @@
 
 #include <algorithm>
 #include <benchmark/benchmark.h>
-#include <chrono>
+#include <ctime>
 #include <epoxy/gl.h>
 #include <functional>
 #include <optional>
@@ -260,35 +261,49 @@ static double median(std::vector<double>& times)
     return times[times.size() / 2];
 }
 
-// Times both in turn, each after its preparation.
-static void compare(benchmark::State& state, const Action& prepare, const Action& run,
-    const Action& prepareOther, const Action& runOther)
+static double timeOfThread()
 {
-    std::vector<double> times, otherTimes;
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) + 1e-9 * double(time.tv_nsec);
+}
+
+namespace {
+
+struct Contestant {
+    Action prepare, run;
+    std::vector<double> times = {}, threadTimes = {};
     int64_t allocations = 0;
-    auto time = [](const Action& prepare, const Action& run, std::vector<double>& times) {
+
+    void time()
+    {
         prepare();
-        int64_t before = allocationCount;
-        auto start = std::chrono::steady_clock::now();
+        int64_t allocationsBefore = allocationCount;
+        double start = HBClockNow(), threadStart = timeOfThread();
         run();
-        times.push_back(
-            std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-        return allocationCount - before;
-    };
+        threadTimes.push_back(timeOfThread() - threadStart);
+        times.push_back(HBClockNow() - start);
+        allocations = allocationCount - allocationsBefore;
+    }
+};
+
+} // namespace
+
+static void compare(benchmark::State& state, Contestant a, Contestant b)
+{
     for (int i = 0; i < 3; i++) {
-        prepare();
-        run();
-        prepareOther();
-        runOther();
+        a.time();
+        b.time();
     }
+    a.times = b.times = a.threadTimes = b.threadTimes = {};
     for (auto _ : state) {
-        allocations = time(prepare, run, times) - time(prepareOther, runOther, otherTimes);
-        state.SetIterationTime(times.back());
+        a.time();
+        b.time();
+        state.SetIterationTime(a.times.back());
     }
-    state.counters["ratio"] = median(times) / median(otherTimes);
-    state.counters["ms"] = 1000 * median(times);
-    state.counters["otherMs"] = 1000 * median(otherTimes);
-    state.counters["allocations"] = double(allocations);
+    state.counters["ratio"] = median(a.times) / median(b.times);
+    state.counters["threadRatio"] = median(a.threadTimes) / median(b.threadTimes);
+    state.counters["allocations"] = double(a.allocations - b.allocations);
 }
 
 static void nothing() { }
@@ -298,9 +313,8 @@ static void drawBoxes(benchmark::State& state)
     Boxes boxes(kBoxCount);
     BareLoop loop(boxes);
     bool isMoving = state.range(0);
-    compare(
-        state, [&] { isMoving ? boxes.move() : nothing(); }, [&] { boxes.frame(); },
-        [&] { loop.takeMatrices(); }, [&] { loop.frame(); });
+    compare(state, {[&] { isMoving ? boxes.move() : nothing(); }, [&] { boxes.frame(); }},
+        {[&] { loop.takeMatrices(); }, [&] { loop.frame(); }});
 }
 BENCHMARK(drawBoxes)->ArgName("moving")->Arg(1)->Arg(0)->Iterations(41)->UseManualTime();
 
@@ -329,7 +343,7 @@ static void drawOneGroup(benchmark::State& state)
             boxes.frame();
         };
     };
-    compare(state, nothing, in(many), nothing, in(few));
+    compare(state, {nothing, in(many)}, {nothing, in(few)});
 }
 BENCHMARK(drawOneGroup)->Iterations(41)->UseManualTime();
 
@@ -355,7 +369,7 @@ static void cull(benchmark::State& state)
         boxes.frame();
         times.push_back(boxes.stats().cullTime);
         state.SetIterationTime(times.back());
-        auto start = std::chrono::steady_clock::now();
+        double start = HBClockNow();
         int visible = 0;
         for (int i = 0; i < count; i++)
             visible +=
@@ -363,11 +377,9 @@ static void cull(benchmark::State& state)
                     boundingBoxes[i], worlds[i])
                 != kZDRFrustumOutside;
         benchmark::DoNotOptimize(visible);
-        loopTimes.push_back(
-            std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+        loopTimes.push_back(HBClockNow() - start);
     }
     state.counters["ratio"] = median(times) / median(loopTimes);
-    state.counters["ms"] = 1000 * median(times);
 }
 BENCHMARK(cull)->Iterations(41)->UseManualTime();
 
@@ -391,13 +403,13 @@ static void changeColor(benchmark::State& state)
             boxes.frame();
         };
     };
-    compare(
-        state,
-        [&] {
-            changing.move();
-            change();
-        },
-        in(changing), [&] { still.move(); }, in(still));
+    compare(state,
+        {[&] {
+             changing.move();
+             change();
+         },
+            in(changing)},
+        {[&] { still.move(); }, in(still)});
 }
 BENCHMARK(changeColor)->ArgName("ownMaterials")->Arg(0)->Arg(1)->Iterations(41)->UseManualTime();
 
@@ -406,18 +418,18 @@ static void drawNewBoxes(benchmark::State& state)
 {
     std::optional<Boxes> boxes;
     Boxes steady(kBoxCount);
-    compare(
-        state,
-        [&] {
-            boxes.emplace(0);
-            boxes->frame();
-            boxes->add(kBoxCount);
-        },
-        [&] { boxes->frame(); }, [&] { boxes.reset(); },
-        [&] {
-            HGLContextLock lock(steady.glContext);
-            steady.frame();
-        });
+    compare(state,
+        {[&] {
+             boxes.emplace(0);
+             boxes->frame();
+             boxes->add(kBoxCount);
+         },
+            [&] { boxes->frame(); }},
+        {[&] { boxes.reset(); },
+            [&] {
+                HGLContextLock lock(steady.glContext);
+                steady.frame();
+            }});
 }
 BENCHMARK(drawNewBoxes)->Iterations(11)->UseManualTime();
 
@@ -440,19 +452,18 @@ static void addNodes(benchmark::State& state)
             last = node;
         }
     };
-    compare(
-        state,
-        [&] {
-            root = ZDRNodeCreate();
-            scene = ZDRSceneCreate();
-            ZDRSceneSetRootNode(scene, root);
-        },
-        add,
-        [&] {
-            scene = nullptr;
-            root = ZDRNodeCreate();
-        },
-        add);
+    compare(state,
+        {[&] {
+             root = ZDRNodeCreate();
+             scene = ZDRSceneCreate();
+             ZDRSceneSetRootNode(scene, root);
+         },
+            add},
+        {[&] {
+             scene = nullptr;
+             root = ZDRNodeCreate();
+         },
+            add});
 }
 BENCHMARK(addNodes)->Iterations(11)->UseManualTime();
 

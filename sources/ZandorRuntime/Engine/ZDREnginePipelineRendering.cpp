@@ -115,6 +115,26 @@ static std::span<const ZDRRendererElementReference> findElements(
     return {culling.elements, size_t(count)};
 }
 
+template <size_t size> static void prefetch(const void* start)
+{
+    for (size_t offset = 0; offset < size; offset += 64)
+        __builtin_prefetch(static_cast<const char*>(start) + offset);
+}
+
+// Fetches an element some way ahead, and then the place of its node.
+static void willDrawElementsAfter(const ZDRRendererElementStore* store,
+    std::span<const ZDRRendererElementReference> elements, size_t index)
+{
+    if (index + 3 >= elements.size())
+        return;
+    prefetch<sizeof(ZDRRendererElement)>(
+        ZDRRendererElementStoreGetElement(store, elements[index + 3]));
+    if (const ZDRNode* node = ZDRRendererElementStoreGetElement(store, elements[index + 1])->node) {
+        prefetch<64>(&node->flags);
+        prefetch<sizeof node->worldMatrix>(&node->worldMatrix);
+    }
+}
+
 void ZDREnginePipelineRenderSubTree(const SubTree& tree, ZDRNode* root)
 {
     HBRef<ZDREnginePipeline> pipeline = tree.pipeline;
@@ -127,8 +147,10 @@ void ZDREnginePipelineRenderSubTree(const SubTree& tree, ZDRNode* root)
         level.elementState = ZDRRendererElementStateCreate();
     ZDRRendererElementStoreKeepSpans(pipeline->elementStore);
     ZDRRendererElementStateBeginProcessing(level.elementState, tree.pass, tree.engineContext);
-    for (ZDRRendererElementReference reference : findElements(tree, root, level)) {
-        auto element = ZDRRendererElementStoreGetElement(pipeline->elementStore, reference);
+    auto elements = findElements(tree, root, level);
+    for (size_t i = 0; i < elements.size(); i++) {
+        willDrawElementsAfter(pipeline->elementStore, elements, i);
+        auto element = ZDRRendererElementStoreGetElement(pipeline->elementStore, elements[i]);
         if (element->node)
             ZDRRendererElementStateProcessRendererElement(level.elementState, element, &tree);
         tree.engineContext->rendererContext->stats.drawStep++;

@@ -418,7 +418,7 @@ void Drawing::sendBoundingBox()
 void Drawing::sendMatrices()
 {
     const ZDRMatrix4x4& model = ZDRNodeGetWorldMatrix(node);
-    ZDRMatrix4x4 modelView, product;
+    ZDRMatrix4x4 &modelView = state->modelView, &product = state->product;
     ZDRMatrix4x4Mult(model, state->view, &modelView);
     if (at(kModelViewProjection) != -1 || at(kInverseModelViewProjection) != -1) {
         ZDRMatrix4x4Mult(modelView, state->projection, &product);
@@ -594,7 +594,7 @@ static void drawDelegate(State* state, ZDRRendererElement* element)
 void ZDRRendererElementStateProcessRendererElement(
     State* state, ZDRRendererElement* element, const ZDREngineSubTree* tree)
 {
-    if (ZDRRendererElementIsRendererDelegate(element))
+    if ((element->flags & kZDRRendererElementKind) == kZDRNodeRenderableDelegate)
         return drawDelegate(state, element);
     if (element->willRender)
         element->willRender(state, element, tree);

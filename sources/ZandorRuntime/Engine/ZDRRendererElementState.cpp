@@ -120,7 +120,6 @@ void ZDRRendererElementStateBeginProcessing(
     ZDRMatrix4x4Mult(ZDRRendererContextGetMatrix4x4(renderer, kZDRTransformStackModel),
         ZDRRendererContextGetMatrix4x4(renderer, kZDRTransformStackView), &state->view);
     state->projection = ZDRRendererContextGetMatrix4x4(renderer, kZDRTransformStackProjection);
-    ZDRMatrix4x4Mult(state->view, state->projection, &state->viewProjection);
     state->lights = ZDREngineContextGetLights(context);
     forEachLight(state, [state](ZDRNode* node, int64_t i) {
         state->lightMatrices[i] = makeLightMatrix(state, node);

@@ -56,7 +56,8 @@ struct ZDRRendererElementState : HBObject {
     HBRef<ZDRTexture> goboTextures[kZDRMaximumLightCount];
 
     // From the world to the eye, and to the screen.
-    ZDRMatrix4x4 view, projection, viewProjection;
+    ZDRMatrix4x4 view, projection;
+    ZDRMatrix4x4 modelView, product; // of the element: here nobody fills them with zeros first
 
     // What was sent last, -1 for unknown.
     int32_t writesDepth = -1, readsDepth = -1, blends = -1, doubleSided = -1, cullMode = -1;
