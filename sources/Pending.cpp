@@ -3,6 +3,8 @@
 
 #include "Host/Graphics/HGImage.h"
 #include "ZandorIO/Core/ZDRIOImport.h"
+#include "ZandorIO/ZDRLibrary.h"
+#include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
 #include "ZandorKit/classes/VOREntityInternal.h"
 #include "ZandorKit/classes/VORLight.h"
 #include "ZandorKit/classes/VORMorpher.h"
@@ -188,15 +190,34 @@ static HBRef<ZDRScene> refuseDocument(HBString* reason, const ZDRSceneSourceStat
         block, 1, ZDRSceneSourceCreateError(kZDRErrorUnknownFormat, reason).get());
     return nullptr;
 }
-HBRef<ZDRScene> ZDRIO_COLLADA_LoadScene(HBURL*, HBData*, ZDRLibrary*, HBDictionary*,
-    const ZDRSceneSourceStatusBlock& block, HBMutableDictionary*)
+ZDRNode* ZDRIO_COLLADA_ReadNode(domNode* element, ZDRNode* parent, ZDRIOColladaImport& import)
 {
-    return refuseDocument("COLLADA documents cannot be read yet"_hb, block);
+    auto node = ZDRNodeCreate();
+    ZDRIO_COLLADA_ReadEntityID(element, node);
+    ZDRNodeSetName(node, ZDRIOCollada::copyText(ZDRIOCollada::getAttribute(element, "name")).get());
+    if (parent)
+        ZDRNodeAddChildNode(parent, node);
+    ZDRLibraryAddEntryWithUniqueID(import.library,
+        ZDRIO_COLLADA_CreateUniqueIDForEntity(element).get(), element->getId(), node);
+    auto& geometries = element->getInstance_geometry_array();
+    for (size_t i = 0; i < geometries.getCount(); i++) {
+        HBRef<ZDRNode> owner = node;
+        if (i) {
+            owner = ZDRNodeCreate();
+            ZDRNodeAddChildNode(node, owner);
+        }
+        ZDRIO_COLLADA_ReadGeometryInstance(geometries[i], owner, import);
+    }
+    auto& children = element->getNode_array();
+    for (size_t i = 0; i < children.getCount(); i++)
+        ZDRIO_COLLADA_ReadNode(children[i], node, import);
+    return node;
 }
-void ZDRIO_COLLADA_PerformConsistencyCheck(HBURL*, const ZDRSceneSourceStatusBlock& block)
-{
-    refuseDocument("COLLADA documents cannot be read yet"_hb, block);
-}
+void ZDRIO_COLLADA_ReadCameraLibrary(const domLibrary_cameras_Array&, ZDRIOColladaImport&) { }
+void ZDRIO_COLLADA_ReadLightLibrary(const domLibrary_lights_Array&, ZDRIOColladaImport&) { }
+void ReadAnimationClipLibrary(domLibrary_animation_clips*, ZDRIOColladaImport&) { }
+void ReadAnimationLibrary(domLibrary_animations*, ZDRScene*, ZDRIOColladaImport&) { }
+void ZDRIO_COLLADA_FinalizeSkinnerBones(ZDRSkinner*, ZDRNode*, ZDRNode*, ZDRIOColladaImport&) { }
 bool ZDRIO_COLLADA_WriteScene(ZDRScene*, HBURL*, ZDRLibrary*, HBDictionary*, HBObject*,
     const ZDRSceneExportProgressBlock& block)
 {

@@ -61,6 +61,8 @@ struct ZDRIOColladaImport {
 
     // By geometry as it was first read; one for each element of its mesh.
     std::unordered_map<const ZDRGeometry*, ZDRIOColladaGroups> groups{};
+    std::unordered_map<domCOLLADA*, std::unordered_map<std::string, domMaterial*>>
+        materialsByName{}; // of each document, once it is needed
 
     bool isOn(const HBString* option) const;
 };
