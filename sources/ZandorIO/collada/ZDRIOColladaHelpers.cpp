@@ -129,6 +129,7 @@ using ZDRIOCollada::copyText;
 using ZDRIOCollada::findDescendant;
 using ZDRIOCollada::getAttribute;
 using ZDRIOCollada::getChild;
+using ZDRIOCollada::getChildren;
 using ZDRIOCollada::getText;
 
 // Extras
@@ -306,13 +307,13 @@ static ZDRBaseType typeWithName(std::string_view name)
                                                : kZDRBaseTypeNone;
 }
 
-ZDRBaseType ZDRIO_COLLADA_AccessorType(const domAccessor* accessor)
+ZDRBaseType ZDRIO_COLLADA_AccessorType(daeElement* accessor)
 {
     auto type = kZDRBaseTypeNone;
-    const auto& params = accessor->getParam_array();
-    for (size_t i = 0; i < params.getCount(); i++) {
-        const char* name = params[i]->getType();
-        auto next = typeWithName(name ? name : "");
+    for (auto param : getChildren(accessor)) {
+        if (std::string_view(param->getElementName()) != "param")
+            continue;
+        auto next = typeWithName(getAttribute(param, "type"));
         if (type != kZDRBaseTypeNone && next != type) {
             ZDRIOLogWarn("We do not support alternating types yet");
             return kZDRBaseTypeNone;

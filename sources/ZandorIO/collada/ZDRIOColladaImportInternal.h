@@ -97,7 +97,7 @@ void ZDRIO_COLLADA_UpdateImplicitBindInfosForTEXCOORD(
     domEffect* effect, ZDREffectCommonProfileBindInfo* bindInfo, const ZDRIOColladaImport& import);
 
 HBString* ZDRIO_COLLADA_GetSourceSemantic(const char* inputSemantic); // null when there is none
-ZDRBaseType ZDRIO_COLLADA_AccessorType(const domAccessor* accessor);
+ZDRBaseType ZDRIO_COLLADA_AccessorType(daeElement* accessor); // none: not one that all params have
 // Rows become columns. The list has 16 numbers for each matrix.
 void ZDRIO_COLLADA_FillZDRMatrices4x4WithListOfFloats(
     ZDRMatrix4x4* matrices, int64_t count, const domListOfFloats& floats);

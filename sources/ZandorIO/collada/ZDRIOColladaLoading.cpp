@@ -5,6 +5,7 @@
 #include "ZandorIO/Core/ZDRIOImport.h"
 #include "ZandorIO/Core/ZDRIOLog.h"
 #include "ZandorIO/ZDRSceneSourceOptions.h"
+#include "ZandorIO/collada/CoherencytestInternal.h"
 #include "ZandorIO/collada/ZDRIOColladaAssetInternal.h"
 #include "ZandorIO/collada/ZDRIOColladaErrorHandlersInternal.h"
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
@@ -90,6 +91,33 @@ static bool askForResources(
     ZDRIOColladaExtractAndValidateResources(
         url, context->get<HBArray>(kZDRIOSceneSourceAssetDirectoryURLs), block, &stop);
     return !stop;
+}
+
+// Validating
+
+static bool wantsConsistencyTest(const HBDictionary* context)
+{
+    if (auto given = context->get(kZDRIOSceneSourceCheckConsistency))
+        return HBIsTrue(given);
+    auto skips = context->get(kZDRIOSceneSourceSkipConsistencyCheck);
+    return skips && !HBIsTrue(skips);
+}
+
+static bool validate(
+    Documents& documents, const HBData* data, const ZDRSceneSourceStatusBlock& block)
+{
+    if (!ZDRSceneSourceReport(block, 0.1f, ZDRSceneSourceStatusValidating))
+        return false;
+    ZDRIOCollada::Coherencytest test(
+        &documents.dae(), {reinterpret_cast<const char*>(data->bytes()), size_t(data->length())});
+    HBRef<HBError> error;
+    if (test.runChecks(&error))
+        return true;
+    ZDRSceneSourceReportError(block, 1, error);
+    ZDRIOLogErr("Found errors while checking the document for coherency:");
+    ZDRIOLogErr("%@", error->userInfo->get(VORDetailedErrorsKey));
+    ZDRIOLogErr("The DOM could not be loaded");
+    return false;
 }
 
 // Conditioning
@@ -261,11 +289,13 @@ HBRef<ZDRScene> ZDRIO_COLLADA_LoadScene(HBURL* givenURL, HBData* givenData, ZDRL
         ZDRSceneSourceReportError(block, 0, createParsingError().get());
         return nullptr;
     }
-    data = nullptr;
     auto context = ZDRIOCreateImportContextFromOptions(options, url);
     if (!givenData && !askForResources(url, context, block))
         return nullptr;
     documents.openReferencedDocuments(context);
+    if (wantsConsistencyTest(context) && !validate(documents, data, block))
+        return nullptr;
+    data = nullptr;
     if (!condition(documents, block))
         return nullptr;
     auto visualScene = findVisualScene(document);
@@ -289,6 +319,10 @@ void ZDRIO_COLLADA_PerformConsistencyCheck(HBURL* url, const ZDRSceneSourceStatu
     if (!data)
         return;
     Documents documents;
-    if (!openDocument(documents, url, data))
+    if (!openDocument(documents, url, data)) {
         ZDRSceneSourceReportError(block, 0, createParsingError().get());
+        return;
+    }
+    documents.openReferencedDocuments(nullptr);
+    validate(documents, data, block);
 }

@@ -183,7 +183,7 @@ static void refuseUnparsedEntity(
 
 static void reportError(void*, xmlErrorPtr error)
 {
-    if (error->level >= XML_ERR_ERROR && error->message)
+    if (error->level == XML_ERR_FATAL && error->message)
         daeErrorHandler::get()->handleError(error->message);
 }
 

@@ -1,0 +1,161 @@
+#include "ZandorIO/collada/ColladaText.h"
+#include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
+#include "ZandorIO/conditioners/DeindexerInternal.h"
+
+using ZDRIOCollada::Deindexer;
+using ZDRIOCollada::Documents;
+using ZDRIOCollada::findElementWithID;
+
+static domCOLLADA* deindex(Documents& documents, const std::string& libraries, int expected = 0)
+{
+    auto root = documents.open(
+        HBURLCreate("file:///nowhere/a.dae").get(), "<COLLADA>" + libraries + "</COLLADA>");
+    Deindexer deindexer;
+    deindexer.setDAE(&documents.dae());
+    EXPECT_EQ(deindexer.execute(), expected);
+    return root;
+}
+
+template <class Array> static std::vector<double> copyValues(const Array& array)
+{
+    std::vector<double> values;
+    for (size_t i = 0; i < array.getCount(); i++)
+        values.push_back(double(array[i]));
+    return values;
+}
+
+static std::vector<double> valuesOf(domCOLLADA* root, const std::string& source)
+{
+    auto element = findElementWithID(root, source);
+    return element ? copyValues(static_cast<domSource*>(element)->getFloat_array()->getValue())
+                   : std::vector<double>();
+}
+
+static std::string makeGeometry(const std::string& id, const std::vector<double>& positions,
+    const std::vector<double>& normals, const std::vector<double>& indexes)
+{
+    return colladaGeometry(id,
+        colladaSource(id + "p", 3, positions) + colladaSource(id + "n", 3, normals)
+            + colladaVertices(id + "v", colladaInput("POSITION", id + "p")) + "<triangles count=\""
+            + std::to_string(indexes.size() / 6) + "\">" + colladaInput("VERTEX", id + "v", 0)
+            + colladaInput("NORMAL", id + "n", 1) + "<p>" + colladaList(indexes)
+            + "</p></triangles>");
+}
+
+TEST(Deindexer, LetsWeightsFollowTheirPositions)
+{
+    std::vector<double> positions, normals;
+    for (int i = 0; i < 4; i++)
+        positions.insert(positions.end(), {double(i), 0, 0});
+    for (int i = 0; i < 2; i++)
+        normals.insert(normals.end(), {0, double(i), 0});
+    auto skin = "<library_controllers><controller id=\"c\"><skin source=\"#g\"><vertex_weights "
+                "count=\"4\">"
+        + colladaInput("JOINT", "j", 0) + colladaInput("WEIGHT", "w", 1)
+        + "<vcount>1 2 1 1</vcount><v>0 0 1 1 -1 2 2 3 3 4</v></vertex_weights></skin></controller>"
+          "</library_controllers>";
+    Documents documents;
+    auto root = deindex(documents,
+        "<library_geometries>"
+            + makeGeometry("g", positions, normals, {3, 0, 0, 0, 0, 1, 1, 0, 3, 0, 0, 0})
+            + "</library_geometries>" + skin);
+    // The new vertices are positions 3, 0, 0 and 1.
+    auto weights = documents.dae().getDatabase()->typeLookup<domSkin>().at(0)->getVertex_weights();
+    EXPECT_EQ(weights->getCount(), 4u);
+    EXPECT_EQ(copyValues(weights->getVcount()->getValue()), (std::vector<double>{1, 1, 1, 2}));
+    EXPECT_EQ(copyValues(weights->getV()->getValue()),
+        (std::vector<double>{3, 4, 0, 0, 0, 0, 1, 1, -1, 2}));
+    EXPECT_EQ(valuesOf(root, "gp"), (std::vector<double>{3, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0}));
+}
+
+static std::string makeMorph(
+    const std::string& id, const std::string& base, const std::string& targets)
+{
+    return "<controller id=\"" + id + "\"><morph source=\"#" + base + "\"><source id=\"" + id
+        + "t\"><Name_array count=\"1\">" + targets + "</Name_array></source><targets>"
+        + colladaInput("MORPH_TARGET", id + "t") + "</targets></morph></controller>";
+}
+
+// Position x of a target is position x of its base and 10 more, or 20 more.
+TEST(Deindexer, KeepsMorphTargetsInTheOrderOfTheirBases)
+{
+    auto positions = [](double first) {
+        return std::vector<double>{first, 0, 0, first + 1, 0, 0, first + 2, 0, 0};
+    };
+    const std::vector<double> normals{0, 0, 1, 0, 1, 0};
+    const std::vector<double> split{2, 0, 1, 0, 0, 0, 2, 1, 0, 0, 1, 0};
+    auto geometries = makeGeometry("a", positions(0), normals, split)
+        + makeGeometry("mesh", positions(10), normals, split) // like its base, and a tag's name
+        + makeGeometry("y", positions(20), normals, {0, 0, 1, 1, 2, 0})
+        + makeGeometry("b", positions(0), normals, {1, 0, 2, 0, 0, 0});
+    auto morphs =
+        makeMorph("m1", "a", "mesh") + makeMorph("m2", "a", "y") + makeMorph("m3", "b", "y");
+    Documents documents;
+    auto root = deindex(documents,
+        "<library_geometries>" + geometries + "</library_geometries><library_controllers>" + morphs
+            + "</library_controllers>");
+
+    auto expectBelonging = [&](const std::string& base, const std::string& target,
+                               double distance) {
+        auto from = valuesOf(root, base + "p"), to = valuesOf(root, target + "p");
+        ASSERT_EQ(from.size(), to.size()) << target;
+        for (size_t i = 0; i < from.size(); i += 3)
+            EXPECT_EQ(to[i], from[i] + distance) << target << i;
+    };
+    EXPECT_EQ(valuesOf(root, "ap").size(), 12u); // four vertices
+    expectBelonging("a", "mesh", 10);
+    EXPECT_EQ(valuesOf(root, "an"), valuesOf(root, "meshn"));
+    expectBelonging("a", "y", 20);
+
+    // Its other base has another order, so that morph got a copy.
+    auto names = static_cast<domSource*>(findElementWithID(root, "m3t"))->getName_array();
+    std::string copy = names->getValue()[0];
+    EXPECT_NE(copy, "y");
+    auto geometry = static_cast<domGeometry*>(findElementWithID(root, copy));
+    ASSERT_TRUE(geometry);
+    auto mesh = geometry->getMesh();
+    std::string source = ZDRIOCollada::getAttribute(mesh->getSource_array()[0], "id");
+    auto from = valuesOf(root, "bp"), to = valuesOf(root, source);
+    ASSERT_EQ(from.size(), to.size());
+    EXPECT_EQ(from[0] + 20, to[0]);
+    EXPECT_EQ(
+        ZDRIOCollada::resolve<domSource>(mesh->getVertices()->getInput_array()[0]->getSource()),
+        findElementWithID(root, source));
+
+    // Shown by itself, a target with other corners still has its triangle.
+    auto triangles =
+        static_cast<domGeometry*>(findElementWithID(root, "y"))->getMesh()->getTriangles_array()[0];
+    std::vector<double> corners;
+    for (double index : copyValues(triangles->getP()->getValue()))
+        corners.push_back(valuesOf(root, "yp")[size_t(index) * 3]);
+    EXPECT_EQ(corners, (std::vector<double>{20, 21, 22}));
+}
+
+TEST(Deindexer, RefusesTargetsWithOtherNumbersOfPositions)
+{
+    Documents documents;
+    deindex(documents,
+        "<library_geometries>"
+            + makeGeometry("a", {0, 0, 0, 1, 0, 0, 2, 0, 0}, {0, 0, 1}, {0, 0, 1, 0, 2, 0})
+            + makeGeometry("x", {0, 0, 0, 1, 0, 0}, {0, 0, 1}, {0, 0, 1, 0, 1, 0})
+            + "</library_geometries><library_controllers>" + makeMorph("m", "a", "x")
+            + "</library_controllers>",
+        1);
+}
+
+// Lines know nothing of normals. Their corners are those of the triangles where positions agree.
+TEST(Deindexer, LetsPrimitivesWithOtherInputsShareVertices)
+{
+    auto mesh = colladaSource("p", 3, {0, 0, 0, 1, 0, 0, 2, 0, 0, 3, 0, 0})
+        + colladaSource("n", 3, {0, 0, 1, 0, 1, 0})
+        + colladaVertices("v", colladaInput("POSITION", "p")) + "<lines count=\"1\">"
+        + colladaInput("VERTEX", "v", 0) + "<p>1 3</p></lines>" + "<triangles count=\"1\">"
+        + colladaInput("VERTEX", "v", 0) + colladaInput("NORMAL", "n", 1)
+        + "<p>0 0 1 1 2 0</p></triangles>";
+    Documents documents;
+    auto root = deindex(
+        documents, "<library_geometries>" + colladaGeometry("g", mesh) + "</library_geometries>");
+    auto lines = documents.dae().getDatabase()->typeLookup<domLines>().at(0);
+    EXPECT_EQ(copyValues(lines->getP()->getValue()), (std::vector<double>{1, 3}));
+    EXPECT_EQ(valuesOf(root, "n").size(), 12u);
+}
