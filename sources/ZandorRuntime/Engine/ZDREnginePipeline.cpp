@@ -426,7 +426,8 @@ HBArray* ZDREnginePipelineGetActiveLights(Pipeline* pipeline, ZDREngineContext* 
     if (isCurrent && usesDefaultLight == context->usesDefaultLight)
         return context->lights;
     context->lightsChangeCount = pipeline->lightsChangeCount;
-    context->usesDefaultLight = usesDefaultLight;
+    if (std::exchange(context->usesDefaultLight, usesDefaultLight) != usesDefaultLight)
+        context->passesAreInvalid = true; // some remember programs for the lights
     context->lights = pipeline->lights;
     if (usesDefaultLight) {
         auto lights = HBArrayCreateMutableCopy(pipeline->lights);

@@ -209,6 +209,14 @@ uint32_t ZDRRendererElementGetClientState(const ZDRRendererElement* element)
 
 // What it is drawn with
 
+ZDREffectProfile* ZDRRendererElementChooseProfile(
+    const ZDRRendererElement* element, ZDREffectProfile* passProfile)
+{
+    if (passProfile && ZDRRendererElementIsOpaque(element))
+        return passProfile;
+    return element->material ? ZDRMaterialGetPreferredProfile(element->material) : nullptr;
+}
+
 ZDREffectProfile* ZDRRendererElementGetProfileForRenderPass(
     const ZDRRendererElement* element, const ZDRFXRenderPass* pass)
 {
@@ -217,11 +225,8 @@ ZDREffectProfile* ZDRRendererElementGetProfileForRenderPass(
     auto passMaterial = pass
         ? HBCast<ZDRMaterial>(ZDRFXRenderPassGetInput(pass, kZDRFXRenderPassMaterialKey))
         : nullptr;
-    ZDREffectProfile* passProfile =
-        passMaterial ? ZDRMaterialGetPreferredProfile(passMaterial) : nullptr;
-    if (passProfile && ZDRRendererElementIsOpaque(element))
-        return passProfile;
-    return element->material ? ZDRMaterialGetPreferredProfile(element->material) : nullptr;
+    return ZDRRendererElementChooseProfile(
+        element, passMaterial ? ZDRMaterialGetPreferredProfile(passMaterial) : nullptr);
 }
 
 ZDRRendererElementProgramHashCode* ZDRRendererElementGetHashCode(

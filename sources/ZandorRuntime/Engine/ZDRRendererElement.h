@@ -104,6 +104,10 @@ ZDRRendererElementProgramHashCode* ZDRRendererElementGetHashCodeForRenderPass(
 ZDRFXProgram* ZDRRendererElementGetProgramForRenderPass(
     ZDRRendererElement* element, ZDREngineContext* context, ZDRFXRenderPass* pass, ZDRMesh* mesh);
 
+// The same for whoever has asked the pass before. That of the pass's material may be null.
+ZDREffectProfile* ZDRRendererElementChooseProfile(
+    const ZDRRendererElement* element, ZDREffectProfile* passProfile);
+
 // The element's own, whatever the pass, for a context whose lights are up to date; and the program
 // for it, which the element remembers.
 ZDRRendererElementProgramHashCode* ZDRRendererElementGetHashCode(

@@ -21,6 +21,7 @@
 #include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
 #include <algorithm>
+#include <cmath>
 #include <epoxy/gl.h>
 #include <numbers>
 
@@ -126,12 +127,10 @@ Drawing::Drawing(State* state, ZDRRendererElement* element)
 
 void Drawing::chooseProgram()
 {
-    bool usesPassProfile = state->passProfile && ZDRRendererElementIsOpaque(element);
-    profile = usesPassProfile ? state->passProfile
-        : element->material   ? ZDRMaterialGetPreferredProfile(element->material)
-                              : nullptr;
+    profile = ZDRRendererElementChooseProfile(element, state->passProfile);
     if (!profile)
         return;
+    bool usesPassProfile = profile == state->passProfile;
     ZDREngineContext* context = state->engineContext;
     if (profile->kind == kZDREffectProfileGLSL) {
         program =
@@ -250,9 +249,9 @@ static ZDRMatrix4x4 worldToCubeWorld(const ZDRScene* scene)
     if (!scene)
         return matrix;
     const ZDRVector3& up = scene->upAxis;
-    if (up.z != 0)
-        ZDRMatrix4x4MakeRotationX(&matrix, up.z > 0 ? std::numbers::pi / 2 : -std::numbers::pi / 2);
-    else if (up.y < 0)
+    if (std::abs(up.z) == 1)
+        ZDRMatrix4x4MakeRotationX(&matrix, up.z * std::numbers::pi / 2);
+    else if (up.y == -1)
         ZDRMatrix4x4MakeRotationX(&matrix, -std::numbers::pi);
     return matrix;
 }

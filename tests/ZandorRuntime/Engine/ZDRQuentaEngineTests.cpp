@@ -1,6 +1,7 @@
 #include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
 
 #include "GLProfiles.h"
+#include "Host/Base/HBFormat.h"
 #include "Host/Base/HBNumber.h"
 #include "LogLines.h"
 #include "MaterialSquare.h"
@@ -14,6 +15,9 @@
 #include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassCopy.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassNodeTree.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRTextureProxy.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
@@ -506,6 +510,86 @@ TEST_P(DrawingScenes, SmoothEdgesWithManyMovedFrames)
     }
 }
 
+// A screen in the scene
+
+namespace {
+
+// Shows what another camera of the scene sees. Drawn whenever the screen's material is.
+struct Monitor {
+    HBRef<ZDRFXRenderPass> pass = ZDRFXRenderPassCreate();
+    HBRef<ZDRNode> root;
+    HBRef<ZDRFramebuffer> framebuffer = ZDRFramebufferCreate();
+    int count = 0;
+
+    HBRef<ZDRTexture> draw(ZDREngineContext* context)
+    {
+        count++;
+        ZDRRendererContext* renderer = context->rendererContext;
+        ZDRVector4 viewport = ZDRRendererContextGetViewport(renderer);
+        if (!framebuffer->width) {
+            ZDRFramebufferSetSize(framebuffer, 32, 32);
+            ZDRFramebufferAddRenderTarget(framebuffer, kZDRFramebufferColorSlot0Key,
+                ZDRRenderTargetCreate(kZDRRenderBufferTypeColor, 0, true).get());
+            ZDRRendererContextSetupFramebuffer(renderer, framebuffer);
+        }
+        ZDRRendererContextBindFramebuffer(renderer, framebuffer);
+        ZDRRendererContextSetViewport(renderer, {0, 0, 32, 32});
+        ZDRQuentaEngineRenderNodeTree(context, pass, root);
+        ZDRRendererContextSetViewport(renderer, viewport);
+        ZDRRendererContextUnbindFramebuffer(renderer);
+        return ZDRFramebufferGetTextureWithSlot(framebuffer, kZDRFramebufferColorSlot0Key);
+    }
+};
+
+Monitor* monitor;
+
+HBRef<ZDRTextureProxy> copyTextureProxy(ZDRRendererContext*, ZDRTextureSampler*, HBObject*)
+{
+    auto proxy = ZDRTextureProxyCreate();
+    proxy->callbacks.getTexture = [](ZDREngineContext* context, HBObject*, ZDRTextureSampler*) {
+        return monitor->draw(context);
+    };
+    return proxy;
+}
+
+} // namespace
+
+// The other camera looks to the side; the light on the screen must not turn with it.
+TEST_P(DrawingScenes, ShowAnotherViewOnAScreen)
+{
+    LitPlane screen;
+    addDirectional(screen, 60);
+    Monitor shown;
+    monitor = &shown;
+    auto proxy = ZDRImageProxyCreate();
+    ZDRImageProxySetCallbacks(proxy, {.copyTextureProxy = copyTextureProxy});
+    ZDREffectCommonProfileSetImageProxy(
+        ZDRMaterialGetCommonProfile(screen.material), kZDREffectPropertyDiffuse, proxy);
+
+    auto other = makeCamera();
+    moveTo(other, {100, 0, 0});
+    turn(other, {0, 90, 0});
+    ZDRFXRenderPassSetInput(shown.pass, kZDRFXRenderPassPointOfView, other);
+    shown.root = makePlane(makeMaterial(kRed), 20);
+    moveTo(shown.root, {96, 0, 0});
+    turn(shown.root, {0, 90, 0});
+    add(screen.scene, other);
+    add(screen.scene, shown.root);
+    auto beside = makePlane(kGreen);
+    moveTo(beside, {-2, 0, 0});
+    add(screen.scene, beside);
+
+    SceneRenderer renderer(GetParam(), screen.scene);
+    for (int i = 1; i <= 3; i++) {
+        renderer.frame();
+        EXPECT_EQ(shown.count, i);
+        expectNear(renderer.at(32, 32), {128, 0, 0, 255}, "the screen");
+        expectNear(renderer.at(16, 32), {0, 255, 0, 255}, "beside it");
+    }
+    HGLContextLock lock(renderer.glContext);
+    ZDRRendererContextDeleteFramebuffer(renderer.context->rendererContext, shown.framebuffer);
+}
+
 // Backgrounds
 
 static HBRef<ZDRImage> makePicture(int width, int height, const std::vector<uint8_t>& pixels)
@@ -656,6 +740,16 @@ static Pixel colorOf(const Hit& hit)
         int32_t(std::lround(color->b * 255)), 255};
 }
 
+// GL moves corners by parts of a pixel, and something thin may just miss the middle of one.
+static bool isAtAnEdge(const HBRef<ZDRScene>& scene, const Hit& hit, double x, double y)
+{
+    for (double offset : {-0.02, 0.02}) {
+        if (pickAt(scene, x + offset, y) != hit || pickAt(scene, x, y + offset) != hit)
+            return true;
+    }
+    return false;
+}
+
 TEST_P(DrawingScenes, ShowWhatPickingFinds)
 {
     for (int i = 0; i < 5; i++) {
@@ -678,9 +772,10 @@ TEST_P(DrawingScenes, ShowWhatPickingFinds)
                 if (!isInside)
                     continue;
                 compared++;
-                Pixel expected = colorOf(hits[y * 64 + x]), pixel = renderer.at(x, y);
-                for (int channel = 0; channel < 3; channel++)
-                    ASSERT_NEAR(pixel[channel], expected[channel], 1) << x << ", " << y;
+                const Hit& hit = hits[y * 64 + x];
+                Pixel expected = colorOf(hit), pixel = renderer.at(x, y);
+                if (pixel != expected && !isAtAnEdge(heap.scene, hit, x + 0.5, 63.5 - y))
+                    expectNear(pixel, expected, HBFormat("%d, %d", x, y).c_str());
             }
         }
         EXPECT_GT(compared, 1000);
