@@ -10,7 +10,6 @@
 #include "ZandorKit/classes/VORMorpher.h"
 #include "ZandorKit/classes/VORNode.h"
 #include "ZandorKit/classes/VORSkinner.h"
-#include "ZandorKit/context/VORRenderer.h"
 #include "ZandorKit/materials/VORMaterialProperty.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Controllers/ZDRMorph.h"
@@ -144,6 +143,7 @@ HBRef<ZDRFXDeformerManager> ZDRFXDeformerManagerCreate()
 {
     return nullptr;
 }
+void ZDRFXDeformerManagerApply(ZDRFXDeformerManager*) { }
 
 // Effects
 
@@ -237,12 +237,6 @@ HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage*, HBURL*, HBObject*)
 {
     return nullptr;
 }
-
-// Renderers
-
-constinit VORClass kVORRendererClass{{.name = "VORRenderer", .base = &kVORObjectClass}};
-
-void VORNode::renderInContext(HGLContext*) const { }
 
 // Skinners, morphers and material properties, as far as nodes, lights and scenes need them
 

@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
 HBRef<ZDRTimingFunction> VORTimingFunctionFromHCMediaTimingFunction(
     const HCMediaTimingFunction* function)
@@ -26,6 +27,13 @@ HBRef<HCMediaTimingFunction> HCMediaTimingFunctionFromVORTimingFunction(
     const double* points = ZDRTimingFunctionGetControlPoints(function);
     return HCMediaTimingFunctionCreate(
         float(points[0]), float(points[1]), float(points[2]), float(points[3]));
+}
+
+HBRef<HCMediaTimingFunction> VORKitGetImplicitAnimationTimingFunction()
+{
+    ZDRTimingFunction* function = ZDRTransactionGetTimingFunction();
+    return function ? HCMediaTimingFunctionFromVORTimingFunction(function)
+                    : HCMediaTimingFunctionCreateWithName("default"_hb);
 }
 
 ZDRKeyframeInterpolationMode VORInterpolationModeFromHCCalculationMode(const HBString* mode)

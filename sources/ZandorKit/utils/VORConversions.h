@@ -16,6 +16,8 @@ HBRef<ZDRTimingFunction> VORTimingFunctionFromHCMediaTimingFunction(
     const HCMediaTimingFunction* function);
 HBRef<HCMediaTimingFunction> HCMediaTimingFunctionFromVORTimingFunction(
     const ZDRTimingFunction* function);
+// That of the current transaction, or the default one.
+HBRef<HCMediaTimingFunction> VORKitGetImplicitAnimationTimingFunction();
 ZDRKeyframeInterpolationMode VORInterpolationModeFromHCCalculationMode(const HBString* mode);
 
 HBRef<HGColor> HGColorCreateWithZDRColor4(const ZDRColor4& color);

@@ -9,3 +9,4 @@ struct ZDRFXDeformerManager : HBObject {
 };
 
 HBRef<ZDRFXDeformerManager> ZDRFXDeformerManagerCreate();
+void ZDRFXDeformerManagerApply(ZDRFXDeformerManager* manager); // in each frame

@@ -1,0 +1,331 @@
+#include "Host/Base/HBClock.h"
+#include "ZandorKit/classes/VORAnimatableInternal.h"
+#include "ZandorKit/context/VORRendererInternal.h"
+#include "ZandorKit/utils/VORLog.h"
+#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
+#include "ZandorRuntime/Engine/ZDREnginePipeline.h"
+#include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
+#include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
+
+#include <algorithm>
+#include <epoxy/gl.h>
+
+// Keeps flushes out while a frame is drawn.
+class FlushLock {
+public:
+    explicit FlushLock(bool isTaken)
+        : isTaken(isTaken)
+    {
+        if (isTaken)
+            ZDRTransactionLock();
+    }
+    ~FlushLock()
+    {
+        if (isTaken)
+            ZDRTransactionUnlock();
+    }
+    FlushLock(const FlushLock&) = delete;
+    FlushLock& operator=(const FlushLock&) = delete;
+
+private:
+    const bool isTaken;
+};
+
+// Gives the values of the scene their state at the time of the frame.
+static HBRef<ZDRAnimationManager> animate(
+    ZDRScene* scene, double systemTime, double sceneTime, ZDRRendererContextStats* stats)
+{
+    double start = HBClockNow();
+    ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(scene));
+    HBRef<ZDRAnimationManager> animations = ZDRSceneGetAnimationManager(scene);
+    if (animations)
+        ZDRAnimationManagerApply(animations, systemTime, sceneTime);
+    double animated = HBClockNow();
+    if (ZDRConstraintManager* constraints = ZDRSceneGetControllerManager(scene))
+        ZDRConstraintManagerApply(constraints);
+    stats->animTime += animated - start;
+    stats->cstrTime += HBClockNow() - animated;
+    if (scene->deformerManager)
+        ZDRFXDeformerManagerApply(scene->deformerManager);
+    return animations;
+}
+
+// The mean of many pictures, each of which is moved by a part of a pixel. Only the last one is
+// shown. The one before them has made the graph of passes, so they are switched on a second time.
+static void refine(ZDREngineAdaptor* engine, ZDREngineContext* context, double sceneTime)
+{
+    ZDRFXSetEnableJittering(context, true);
+    ZDRFXJitteringReset(context);
+    for (int32_t left = ZDRFXJitteringGetTotalIterations(); left > 0; left--) {
+        ZDRFXJitteringSetUpdatesMainFrameBuffer(context, left == 1);
+        ZDREngineAdaptorRender(engine, nullptr, sceneTime);
+    }
+    ZDRFXSetEnableJittering(context, false);
+}
+
+static bool canDrawInto(ZDRRendererContext* renderer)
+{
+    GLenum status = glCheckFramebufferStatus(GL_FRAMEBUFFER);
+    renderer->stats.getCount++;
+    if (status != GL_FRAMEBUFFER_COMPLETE)
+        VORKitLogErr("drawInGLContext: there is no framebuffer to draw into (%x)", status);
+    return status == GL_FRAMEBUFFER_COMPLETE;
+}
+
+VORRendererFrame VORRendererReserved::draw(HGLContext* glContext)
+{
+    HBObjectLock lock(&renderer, mutex);
+    renderer.setContext(glContext);
+    if (std::isnan(givenSystemTime) && !isFrozen)
+        advanceClock(HBClockNow());
+
+    HBRef<ZDREngineAdaptor> engine = renderer.engine();
+    HBRef<ZDREngineContext> context = ZDREngineAdaptorGetContext(engine);
+    HBRef<ZDRScene> drawn = context->scene;
+    ZDRRendererContext* rendererContext = context->rendererContext;
+    isAnimating = false;
+    nextFrameTime = INFINITY;
+    if (drawn != coreScene())
+        VORKitLogErr("drawInGLContext:lock: inconsistency");
+    if (!drawn || !canDrawInto(rendererContext))
+        return {};
+
+    ZDRVector4 area = ZDRRendererContextGetViewport(rendererContext);
+    exchange(&VORRendererReserved::viewport, {area.z, area.w});
+    if (isFrozen)
+        ZDRRendererContextResetStats(rendererContext);
+    else
+        rendererContext->stats.drawStep = 0;
+
+    FlushLock flushLock(!isPrivate);
+    ZDREntityLockScene sceneLock(drawn);
+    if (rendererContext->profile == kZDRProfileLegacy) {
+        glMatrixMode(GL_MODELVIEW);
+        glLoadIdentity();
+    }
+    VORRendererFrame frame;
+    frame.animations = animate(drawn, systemTime, sceneTime, &rendererContext->stats);
+    isAnimating = frame.animations && ZDRAnimationManagerNeedsRedraw(frame.animations);
+
+    bool isRefined = !isPrivate && isJitteringEnabled && ZDRFXJitteringSupported(context);
+    if (isRefined)
+        ZDRFXSetEnableJittering(context, true);
+    ZDREngineContextSetSystemTime(context, systemTime);
+    ZDREngineAdaptorRender(engine, nullptr, sceneTime);
+    if (isRefined)
+        refine(engine, context, sceneTime);
+
+    ZDRRendererContextFinishStats(rendererContext);
+    ZDREngineContextSetForceShaderReload(context, false);
+    double next = ZDREngineContextGetNextFrameTime(context);
+    nextFrameTime = isAnimating ? std::min(next, HBClockNow()) : next;
+    frame.pointOfView = ZDREngineContextGetPointOfView(context);
+    return frame;
+}
+
+void VORRendererReserved::finish(const VORRendererFrame& frame)
+{
+    if (frame.animations)
+        ZDRAnimationManagerTriggerCallbacks(frame.animations);
+    if (frame.pointOfView)
+        adoptPointOfView(frame.pointOfView);
+}
+
+void VORRenderer::drawInGLContext(HGLContext* context)
+{
+    HBRef<VORRenderer> self = this; // what is called may let go of it
+    auto& own = state<VORRendererReserved>();
+    VORRendererFrame frame;
+    {
+        HGLContextLock lock(context);
+        if (!lock)
+            return;
+        frame = own.draw(context);
+    }
+    own.finish(frame);
+}
+
+// The engine prepares a scene at the beginning of a frame. Here there is none.
+void VORRendererReserved::drawTree(ZDRNode* node)
+{
+    HBObjectLock lock(&renderer, mutex);
+    auto context = engineContext();
+    if (!context->scene || !canDrawInto(context->rendererContext))
+        return;
+    FlushLock flushLock(true);
+    ZDREntityLockScene sceneLock(context->scene);
+    ZDREnginePipelineApplyNotificationQueue(ZDRSceneGetEnginePipeline(context->scene));
+    ZDRResourceManagerFlush(context->resourceManager, context->rendererContext);
+    ZDRRendererContextPushAllStates(context->rendererContext);
+    ZDRRendererContextSetDefaultOptions(context->rendererContext);
+    ZDRQuentaEngineRenderNodeTree(context, nullptr, node);
+    ZDRRendererContextPopAllStates(context->rendererContext);
+}
+
+void VORNode::renderInContext(HGLContext* context) const
+{
+    VORTransaction::flush();
+    auto renderer = VORRenderer::rendererWithContext(context);
+    renderer->setScene(scene());
+    HGLContextLock lock(context);
+    if (lock)
+        VORRendererReserved::of(renderer).drawTree(nodeRef().get());
+}
+
+void VORRenderer::evaluateAnimationsAtSystemTime(double time)
+{
+    auto& own = state<VORRendererReserved>();
+    HBObjectLock lock(this, own.mutex);
+    setSystemTime(time);
+    FlushLock flushLock(true);
+    HBRef<ZDRScene> scene = own.coreScene();
+    if (!scene)
+        return;
+    ZDREntityLockScene sceneLock(scene);
+    ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(scene));
+    if (HBRef<ZDRAnimationManager> animations = ZDRSceneGetAnimationManager(scene)) {
+        ZDRAnimationManagerApply(animations, time, own.sceneTime);
+        ZDRAnimationManagerTriggerCallbacks(animations);
+    }
+}
+
+// The clock of the scene
+
+double VORRenderer::currentTime() const
+{
+    return state<VORRendererReserved>().sceneTime;
+}
+
+void VORRenderer::setCurrentTime(double time)
+{
+    auto& own = state<VORRendererReserved>();
+    if (own.isFrozen)
+        return;
+    VORTransaction::postCommandWithContext(own.coreScene().get(), this,
+        kVORRendererCommandCurrentTime, HBNumberCreate(float(time)).get(), nullptr,
+        VORCommandApplyFunction<VORRenderer>);
+}
+
+void VORRendererReserved::setSceneTime(double time)
+{
+    if (isFrozen)
+        return;
+    sceneTime = time;
+    renderer.didChangeValueForKey("currentTime"_hb);
+}
+
+// A time beyond the end of the scene goes on from its start, or ends the playing there.
+double VORRendererReserved::timeWithinScene(const ZDRScene* scene, double time)
+{
+    double end = ZDRSceneGetEndTime(scene);
+    if (time <= end)
+        return time;
+    if (!loops) {
+        isPlaying = false;
+        return end;
+    }
+    return end == 0 ? 0 : std::fmod(time - end, end) + ZDRSceneGetStartTime(scene);
+}
+
+void VORRendererReserved::advanceClock(double time)
+{
+    systemTime = time;
+    double passed = time - lastSystemTime.exchange(time);
+    double next = sceneTime;
+    auto shown = coreScene();
+    if (shown && isPlaying) {
+        ZDREntityLockScene lock(shown);
+        next = std::max(ZDRSceneGetStartTime(shown), next);
+        if (!std::isnan(passed))
+            next += ZDRSceneGetPlaybackSpeed(shown) * passed;
+        next = timeWithinScene(shown, next);
+    }
+    setSceneTime(next);
+}
+
+bool VORRenderer::isPlaying() const
+{
+    return state<VORRendererReserved>().isPlaying;
+}
+
+void VORRenderer::setPlaying(bool isPlaying)
+{
+    isPlaying ? play() : pause();
+}
+
+void VORRenderer::play()
+{
+    auto& own = state<VORRendererReserved>();
+    if (own.isPlaying)
+        return;
+    own.lastSystemTime = kVORNoTime;
+    own.isPlaying = true;
+}
+
+void VORRenderer::pause()
+{
+    state<VORRendererReserved>().isPlaying = false;
+}
+
+void VORRenderer::stop()
+{
+    auto& own = state<VORRendererReserved>();
+    own.isPlaying = false;
+    auto scene = own.coreScene();
+    own.setSceneTime(scene ? ZDRSceneGetStartTime(scene) : 0);
+}
+
+bool VORRenderer::loops() const
+{
+    return state<VORRendererReserved>().loops;
+}
+
+void VORRenderer::setLoops(bool loops)
+{
+    state<VORRendererReserved>().loops = loops;
+}
+
+double VORRenderer::systemTime() const
+{
+    return state<VORRendererReserved>().systemTime;
+}
+
+void VORRenderer::setSystemTime(double time)
+{
+    auto& own = state<VORRendererReserved>();
+    if (own.isFrozen)
+        return;
+    own.givenSystemTime = time;
+    own.advanceClock(time);
+}
+
+bool VORRenderer::frozen() const
+{
+    return state<VORRendererReserved>().isFrozen;
+}
+
+void VORRenderer::setFrozen(bool isFrozen)
+{
+    state<VORRendererReserved>().isFrozen = isFrozen;
+}
+
+double VORRenderer::nextFrameTime() const
+{
+    return state<VORRendererReserved>().nextFrameTime;
+}
+
+void VORRenderer::setNextFrameTime(double time)
+{
+    state<VORRendererReserved>().nextFrameTime = time;
+}
+
+bool VORRenderer::needsRepetitiveRedraw() const
+{
+    auto& own = state<VORRendererReserved>();
+    return own.isAnimating || own.isPlaying;
+}

@@ -1,0 +1,121 @@
+#pragma once
+
+#include "Host/Base/HBLock.h"
+#include "Host/GL/HGLContext.h"
+#include "Host/Graphics/HGColor.h"
+#include "ZandorKit/classes/VORNode.h"
+#include "ZandorKit/classes/VORObjectInternal.h"
+#include "ZandorKit/classes/VORScene.h"
+#include "ZandorKit/context/VORRenderer.h"
+#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
+#include "ZandorRuntime/Engine/ZDREngineAdaptor.h"
+#include "ZandorRuntime/Engine/ZDREngineContext.h"
+
+#include <cmath>
+
+// No moment has been given.
+inline constexpr double kVORNoTime = NAN;
+
+enum : uint32_t {
+    kVORRendererCommandPointOfView = 0,
+    kVORRendererCommandCurrentTime = 1,
+    kVORRendererCommandSSAO = 2,
+};
+
+// What is left to do after a frame, when its locks have been given back.
+struct VORRendererFrame {
+    HBRef<ZDRAnimationManager> animations; // whose delegates are to be told
+    HBRef<ZDRNode> pointOfView;            // that the engine has looked from
+};
+
+// Locks are taken in this order: GL context, renderer, flush (to read), scene.
+struct VORRendererReserved : VORObjectReserved {
+    VORRendererReserved(VORRenderer& renderer, const HBRef<HBDictionary>& options, bool isPrivate);
+
+    static VORRendererReserved& of(const HBRef<VORRenderer>& renderer)
+    {
+        return renderer->state<VORRendererReserved>();
+    }
+
+    VORRenderer& renderer;
+    // The owner of a private renderer, a view or a layer, holds the flush lock around its frames
+    // and refines still pictures itself.
+    const bool isPrivate;
+
+    HBRecursiveMutex mutex{"renderer", HBLockPlace::Renderer};
+
+    // These are read at any time, also while a frame is drawn.
+    mutable HBMutex fieldsMutex{"settings of a renderer"};
+    HBRef<ZDREngineAdaptor> engine;
+    HBRef<VORScene> scene;
+    HBRef<VORNode> pointOfView;
+    bool pointOfViewIsAdopted = false; // it follows the engine's choice
+    HBWeak<VORSceneRendererDelegate> delegate;
+    HBRef<HGColor> backgroundColor;
+    ZDRVector2 viewport{}; // of the last frame
+    ZDRVector2 rendererSize{};
+    HBRef<VORRenderer> preloadRenderer;
+
+    template <class T> T read(T VORRendererReserved::*field) const
+    {
+        std::lock_guard lock(fieldsMutex);
+        return this->*field;
+    }
+    // What was there goes after the lock.
+    template <class T> T exchange(T VORRendererReserved::*field, T value)
+    {
+        std::lock_guard lock(fieldsMutex);
+        std::swap(this->*field, value);
+        return value;
+    }
+
+    // Clocks, in seconds.
+    std::atomic<double> sceneTime = 0;
+    std::atomic<double> systemTime = 0;
+    std::atomic<double> givenSystemTime = kVORNoTime; // without one each frame has its own moment
+    std::atomic<double> lastSystemTime = kVORNoTime;  // none since playing began
+    std::atomic<double> nextFrameTime = INFINITY;
+    std::atomic<bool> isPlaying = false;
+    std::atomic<bool> loops = true;
+    std::atomic<bool> isFrozen = false;
+    std::atomic<bool> isAnimating = false;
+    std::atomic<bool> isJitteringEnabled = false;
+    std::atomic<uint32_t> statisticsLevel = 0;
+
+    // Without a window. Written once.
+    bool rendersOffscreen = false;
+    HBRef<ZDRFramebuffer> offscreenFramebuffer;
+    HBRef<ZDRFramebuffer> multisampledFramebuffer; // null: one sample for each pixel
+
+    HBRef<ZDREngineContext> engineContext() const;
+    HBRef<ZDRScene> coreScene() const;
+
+    void connectEngine(ZDREngineAdaptor* engine);
+    void setUpEngine(); // for the scene; with the renderer locked
+    void keepPointOfView(const HBRef<VORNode>& node, bool isAdopted);
+    void adoptPointOfView(ZDRNode* node);
+    void setSceneTime(double time);
+    void advanceClock(double time);
+    double timeWithinScene(const ZDRScene* scene, double time);
+
+    // Changes that reach the engine with a flush.
+    static bool apply(HBObject* object, uint64_t commandID, HBObject* arguments, HBString* keyPath,
+        double duration);
+    void applyPointOfView(const VORNode* node);
+
+    // With the GL context and the renderer locked.
+    VORRendererFrame draw(HGLContext* glContext);
+    void drawTree(ZDRNode* node); // without a frame around it
+    VORRendererFrame drawOffscreen(const ZDRVector2& size);
+    HBRef<HGImage> copyPicture(int32_t width, int32_t height);
+    // With no lock.
+    void renderFrame();
+    void finish(const VORRendererFrame& frame);
+
+    void initializeOffscreen(
+        const ZDRVector2& size, HGLContext* glContext, const HBRef<HBDictionary>& options);
+    bool preload(const HBRef<VORAnimatable>& object, const std::function<bool()>& shouldAbort);
+};

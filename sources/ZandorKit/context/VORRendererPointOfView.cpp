@@ -1,0 +1,360 @@
+#include "Host/Base/HBNotificationCenter.h"
+#include "Host/Compositor/HCAnimation.h"
+#include "ZandorKit/classes/VORAnimatableInternal.h"
+#include "ZandorKit/classes/VORCamera.h"
+#include "ZandorKit/classes/VORHitTestResult.h"
+#include "ZandorKit/context/VORRendererInternal.h"
+#include "ZandorKit/utils/VORLog.h"
+#include "ZandorRuntime/Core/ZDRCamera.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRNotificationCenter.h"
+#include "ZandorRuntime/Core/ZDRPointOfView.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
+#include "ZandorRuntime/Engine/ZDRWarmup.h"
+#include "ZandorRuntime/Utils/ZDRHitTest.h"
+
+#include <epoxy/gl.h>
+
+// The point of view
+
+HBRef<VORNode> VORRenderer::pointOfView() const
+{
+    return state<VORRendererReserved>().read(&VORRendererReserved::pointOfView);
+}
+
+void VORRendererReserved::keepPointOfView(const HBRef<VORNode>& node, bool isAdopted)
+{
+    HBRef<VORNode> previous = node;
+    {
+        std::lock_guard lock(fieldsMutex);
+        std::swap(pointOfView, previous);
+        pointOfViewIsAdopted = isAdopted;
+    }
+    if (node != previous)
+        renderer.didChangeValueForKey("pointOfView"_hb);
+}
+
+// The engine looks through the scene's first camera, or one of its own, unless it has been told.
+void VORRendererReserved::adoptPointOfView(ZDRNode* node)
+{
+    auto present = renderer.pointOfView();
+    bool canAdopt = !present || pointOfViewIsAdopted;
+    if (node && canAdopt && (!present || present->nodeRef() != node))
+        keepPointOfView(VORNode::nodeWithNodeRef(node), true);
+}
+
+static double blurRadius(const HBRef<VORNode>& node)
+{
+    auto camera = node ? node->camera() : nullptr;
+    return camera ? camera->focalBlurRadius() : 0;
+}
+
+// The passes for depth of field stay until the blur has gone.
+static void keepBlurUntilCompletion(const HBRef<VORCamera>& camera)
+{
+    static constexpr double kNearlyNone = 0.01;
+    {
+        VORTransactionScope scope;
+        VORTransaction::setImmediateMode(true);
+        camera->setFocalBlurRadius(kNearlyNone);
+    }
+    VORTransaction::setCompletionBlock([camera] {
+        if (camera->focalBlurRadius() == kNearlyNone)
+            camera->setFocalBlurRadius(0);
+    });
+}
+
+static void addAnimation(
+    const HBRef<VORNode>& node, HBString* keyPath, const VORBoxed& from, const VORBoxed& to)
+{
+    auto animation = HCBasicAnimationCreate(keyPath);
+    animation->fromValue = from.object;
+    animation->toValue = to.object;
+    animation->duration = VORTransaction::animationDuration();
+    animation->timingFunction = VORKitGetImplicitAnimationTimingFunction();
+    animation->additive = true;
+    node->addAnimation(animation);
+}
+
+// From where the old point of view is to the place of the new one.
+static void animatePlace(const HBRef<VORNode>& old, const HBRef<VORNode>& node)
+{
+    auto parent = node->parentNode();
+    HCTransform3D start = parent
+        ? parent->presentationNode()->convertTransformFromNode(kZDRMatrix4x4Identity, old)
+        : old->worldTransform();
+    HCTransform3D inverse, difference;
+    if (!ZDRMatrix4x4Invert(node->presentationNode()->transform(), &inverse))
+        return;
+    ZDRMatrix4x4Mult(start, inverse, &difference);
+    addAnimation(node, "transform"_hb, difference, HCTransform3D(kZDRMatrix4x4Identity));
+}
+
+static void animateLens(const HBRef<VORNode>& old, const HBRef<VORNode>& node)
+{
+    auto from = old->camera(), to = node->presentationNode()->camera();
+    if (!from || !to)
+        return;
+    using Getter = double (VORCamera::*)() const;
+    static constexpr struct {
+        const char* keyPath;
+        Getter get;
+        bool isAngle; // 0 stands for none
+    } kValues[] = {
+        {"camera.xFov", &VORCamera::xFov, true},
+        {"camera.yFov", &VORCamera::yFov, true},
+        {"camera.orthographicScale", &VORCamera::orthographicScale, false},
+        {"camera.focalDistance", &VORCamera::focalDistance, false},
+        {"camera.focalBlurRadius", &VORCamera::focalBlurRadius, false},
+        {"camera.focalSize", &VORCamera::focalSize, false},
+        {"camera.aperture", &VORCamera::aperture, false},
+    };
+    bool areOrthographic = from->usesOrthographicProjection() && to->usesOrthographicProjection();
+    for (auto& [keyPath, get, isAngle] : kValues) {
+        double first = (from.get()->*get)(), last = (to.get()->*get)();
+        bool applies = get != &VORCamera::orthographicScale || areOrthographic;
+        if (first != last && applies && !(isAngle && (first == 0 || last == 0)))
+            addAnimation(node, HBStringCreate(keyPath).get(), first - last, 0.);
+    }
+}
+
+void VORRenderer::setPointOfView(const HBRef<VORNode>& node)
+{
+    auto& own = state<VORRendererReserved>();
+    auto previous = pointOfView();
+    if (node == previous)
+        return own.keepPointOfView(node, !node);
+    auto old = previous ? previous->presentationNode() : nullptr;
+    own.keepPointOfView(node, false);
+
+    bool isAnimated =
+        old && node && !VORTransaction::disableActions() && VORTransaction::animationDuration() > 0;
+    VORTransactionScope scope;
+    if (isAnimated && node->camera() && blurRadius(old) != 0 && blurRadius(node) == 0)
+        keepBlurUntilCompletion(node->camera());
+    VORTransaction::postCommandWithContext(own.coreScene().get(), this,
+        kVORRendererCommandPointOfView, node, nullptr, VORCommandApplyFunction<VORRenderer>);
+    if (isAnimated) {
+        animatePlace(old, node);
+        animateLens(old, node);
+    }
+}
+
+static bool hasDepthOfField(ZDRNode* node)
+{
+    ZDRCamera* camera = node ? ZDRNodeGetCamera(node) : nullptr;
+    return camera && ZDRCameraHasDepthOfField(camera);
+}
+
+void VORRendererReserved::applyPointOfView(const VORNode* node)
+{
+    auto context = engineContext();
+    auto core = node ? node->nodeRef() : nullptr;
+    bool hadDepthOfField = hasDepthOfField(ZDREngineContextGetPointOfView(context));
+    ZDREngineContextSetPointOfView(context, core);
+    if (!core)
+        return;
+    HBNotificationPost(kZDRSceneDidUpdateNotification, ZDRGetScene(core).get());
+    if (hasDepthOfField(core) != hadDepthOfField)
+        ZDRFXInvalidatePasses(context);
+}
+
+// Hit tests and projection
+
+// The renderer and its scene, locked for questions about the last frame.
+struct VORRendererView {
+    explicit VORRendererView(VORRendererReserved& renderer)
+        : lock(&renderer.renderer, renderer.mutex)
+        , scene(renderer.coreScene())
+        , sceneLock(scene)
+        , pointOfView(ZDREngineContextGetPointOfView(renderer.engineContext().get()))
+    {
+    }
+
+    HBObjectLock<HBRecursiveMutex> lock;
+    HBRef<ZDRScene> scene;
+    ZDREntityLockScene sceneLock;
+    HBRef<ZDRNode> pointOfView;
+};
+
+HBArrayOf<VORHitTestResult> VORRenderer::hitTest(
+    const ZDRVector2& point, const HBRef<HBDictionary>& options)
+{
+    auto viewport = state<VORRendererReserved>().read(&VORRendererReserved::viewport);
+    return hitTest(point, viewport, options);
+}
+
+// The runtime starts at a node of its own.
+static HBRef<HBDictionary> runtimeOptions(const HBRef<HBDictionary>& options)
+{
+    auto root = options ? HBCast<VORNode>(options->get(VORHitTestRootNodeKey)) : nullptr;
+    if (!root)
+        return options;
+    auto copy = HBDictionaryCreateMutableCopy(options);
+    copy->set(VORHitTestRootNodeKey, root->nodeRef());
+    return copy;
+}
+
+HBArrayOf<VORHitTestResult> VORRenderer::hitTest(
+    const ZDRVector2& point, const ZDRVector2& viewport, const HBRef<HBDictionary>& options)
+{
+    VORRendererView view(state<VORRendererReserved>());
+    if (!view.scene || !view.pointOfView)
+        return nullptr;
+    auto known = runtimeOptions(options);
+    auto results = ZDRSceneCreateHitTestResultsAtPoint(
+        view.scene, view.pointOfView, known, point.x, point.y, viewport.x, viewport.y);
+    return results ? VORHitTestResult::hitTestResultsFromHitTestResultRef(results) : nullptr;
+}
+
+HBArrayOf<VORHitTestResult> VORRenderer::hitTestWithSegmentFromPoint(
+    const VORVector3& from, const VORVector3& to, const HBRef<HBDictionary>& options)
+{
+    VORRendererView view(state<VORRendererReserved>());
+    auto root = view.scene ? scene()->rootNode() : nullptr;
+    return root ? root->hitTestWithSegmentFromPoint(from, to, options) : nullptr;
+}
+
+bool VORRenderer::isNodeInsideFrustum(const HBRef<VORNode>& node, const HBRef<VORNode>& pointOfView)
+{
+    auto viewport = state<VORRendererReserved>().read(&VORRendererReserved::viewport);
+    return isNodeInsideFrustum(node, pointOfView, viewport);
+}
+
+// The node's box, and where it stands: as set, or as shown.
+static bool getPlacedBox(const HBRef<VORNode>& node, ZDRAABB* box, ZDRMatrix4x4* matrix)
+{
+    VORVector3 minimum, maximum;
+    *matrix = node->worldTransform();
+    if (!node->getBoundingBoxMin(&minimum, &maximum))
+        return false;
+    *box = {(minimum + maximum) * 0.5, (maximum - minimum) * 0.5};
+    return true;
+}
+
+bool VORRenderer::isNodeInsideFrustum(
+    const HBRef<VORNode>& node, const HBRef<VORNode>& pointOfView, const ZDRVector2& viewport)
+{
+    VORRendererView view(state<VORRendererReserved>());
+    auto seenFrom = pointOfView ? pointOfView : this->pointOfView();
+    ZDRPlane planes[6];
+    ZDRAABB box;
+    ZDRMatrix4x4 matrix;
+    return node && seenFrom
+        && ZDRComputeFrustumPlanesFromNode(
+            seenFrom->nodeRef().get(), {0, 0, viewport.x, viewport.y}, planes)
+        && getPlacedBox(node, &box, &matrix)
+        && ZDRFrustumClassifyLocalBox(planes, box, matrix) != kZDRFrustumOutside;
+}
+
+VORVector3 VORRenderer::projectPoint(const VORVector3& point)
+{
+    return projectPoint(point, state<VORRendererReserved>().read(&VORRendererReserved::viewport));
+}
+
+VORVector3 VORRenderer::projectPoint(const VORVector3& point, const ZDRVector2& viewport)
+{
+    VORVector3 result = point;
+    projectPoints(&result, 1, viewport);
+    return result;
+}
+
+// Each by itself: one that has no place in the picture keeps its value.
+void VORRenderer::projectPoints(VORVector3* points, int64_t count, const ZDRVector2& viewport)
+{
+    VORRendererView view(state<VORRendererReserved>());
+    if (!view.pointOfView)
+        return;
+    for (int64_t i = 0; i < count; i++) {
+        VORVector3 result;
+        if (ZDRProjectPoints(
+                &points[i], 1, view.pointOfView, view.scene, &result, viewport.x, viewport.y))
+            points[i] = result;
+    }
+}
+
+VORVector3 VORRenderer::unprojectPoint(const VORVector3& point)
+{
+    return unprojectPoint(point, state<VORRendererReserved>().read(&VORRendererReserved::viewport));
+}
+
+VORVector3 VORRenderer::unprojectPoint(const VORVector3& point, const ZDRVector2& viewport)
+{
+    VORRendererView view(state<VORRendererReserved>());
+    VORVector3 result;
+    bool isFound = view.pointOfView
+        && ZDRUnProjectPoints(
+            &point, 1, view.pointOfView, view.scene, &result, viewport.x, viewport.y);
+    return isFound ? result : point;
+}
+
+// Warm-up
+
+// Uploads go through a renderer with a GL context of its own that shares objects with this one's,
+// so that this one can draw meanwhile.
+static HBRef<VORRenderer> createPreloadRenderer(const HGLContext* shared)
+{
+    auto context = HGLContextCreate(shared->pixelFormat, const_cast<HGLContext*>(shared));
+    if (!context) {
+        VORKitLogErr("prepareObject:shouldAbortBlock failed to create a shared context");
+        return nullptr;
+    }
+    return VORRenderer::offscreenRendererWithSize({1, 1}, context);
+}
+
+bool VORRenderer::prepareObject(
+    const HBRef<VORAnimatable>& object, const std::function<bool()>& shouldAbort)
+{
+    auto& own = state<VORRendererReserved>();
+    auto shared = context();
+    if (!shared) {
+        VORKitLogErr("prepareObject:shouldAbortBlock renderer has no GL context");
+        return false;
+    }
+    auto preloading = own.read(&VORRendererReserved::preloadRenderer);
+    if (!preloading || !HGLContextsShareObjects(preloading->context().get(), shared)) {
+        preloading = createPreloadRenderer(shared);
+        own.exchange(&VORRendererReserved::preloadRenderer, preloading);
+    }
+    VORTransaction::flush();
+    return preloading && preloading->state<VORRendererReserved>().preload(object, shouldAbort);
+}
+
+template <class T> using Warmup = bool (*)(T*, ZDREngineContext*, const ZDRWarmupAbortBlock&);
+
+// False for an object of another class, too.
+template <class T>
+static bool warmUp(HBObject* object, Warmup<T> upload, ZDREngineContext* context,
+    const std::function<bool()>& shouldAbort)
+{
+    T* known = HBCast<T>(object);
+    return known && upload(known, context, shouldAbort);
+}
+
+bool VORRendererReserved::preload(
+    const HBRef<VORAnimatable>& object, const std::function<bool()>& shouldAbort)
+{
+    auto core = object ? object->coreObject() : nullptr;
+    auto context = engineContext();
+    HGLContextLock glLock(renderer.context().get());
+    HBObjectLock lock(&renderer, mutex);
+    if (!glLock || !core || !offscreenFramebuffer)
+        return false;
+    ZDREntityLockScene sceneLock(core);
+    ZDRRendererContextBindFramebuffer(context->rendererContext, offscreenFramebuffer);
+    glViewport(0, 0, 1, 1);
+    bool isDone =
+        warmUp<ZDRScene>(core, ZDRWarmupSceneVRAMResourcesForEngineContext, context, shouldAbort)
+        || warmUp<ZDRNode>(
+            core, ZDRWarmupNodeTreeVRAMResourcesForEngineContext, context, shouldAbort)
+        || warmUp<ZDRGeometry>(
+            core, ZDRWarmupGeometryVRAMResourcesForEngineContext, context, shouldAbort)
+        || warmUp<ZDRMaterial>(
+            core, ZDRWarmupMaterialVRAMResourcesForEngineContext, context, shouldAbort);
+    ZDRRendererContextUnbindFramebuffer(context->rendererContext);
+    glFlush();
+    return isDone;
+}

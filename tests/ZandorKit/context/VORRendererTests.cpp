@@ -1,0 +1,455 @@
+#include "Host/Base/HBClock.h"
+#include "ZandorKit/Vorlane.h"
+
+#include "GLPicture.h"
+#include "LogLines.h"
+#include "SceneRenderer.h"
+
+#include <cmath>
+#include <epoxy/gl.h>
+
+static constexpr ZDRColor4 kRed{1, 0, 0, 1}, kBlue{0, 0, 1, 1};
+
+static HBRef<VORNode> plane(const ZDRColor4& color, const ZDRVector3& scale)
+{
+    auto node = VORNode::nodeWithNodeRef(makePlane(color).get());
+    node->setScale(scale);
+    return node;
+}
+
+static HBRef<VORNode> makeEye(double orthographicScale)
+{
+    auto camera = VORCamera::camera();
+    camera->setUsesOrthographicProjection(orthographicScale > 0);
+    camera->setOrthographicScale(orthographicScale);
+    camera->setYFov(90);
+    auto eye = VORNode::node();
+    eye->setCamera(camera);
+    eye->setPosition({0, 0, 5});
+    return eye;
+}
+
+// A red plane that fills the upper half.
+static HBRef<VORScene> half()
+{
+    auto scene = VORScene::scene();
+    auto node = plane(kRed, {1, 0.5, 1});
+    node->setPosition({0, 0.5, 0});
+    scene->rootNode()->addChildNode(node);
+    scene->rootNode()->addChildNode(makeEye(1));
+    return scene;
+}
+
+static uint32_t pixelAt(const HBRef<HGImage>& picture, int64_t x, int64_t y)
+{
+    uint32_t pixel;
+    std::memcpy(&pixel, picture->bytes() + y * picture->layout.bytesPerRow + x * 4, 4);
+    return pixel;
+}
+
+static constexpr uint32_t kRedPixel = 0xFFFF0000, kNoPixel = 0;
+
+struct Rectangle {
+    int64_t left, top, right, bottom; // of the red pixels, with the last ones
+    bool operator==(const Rectangle&) const = default;
+    friend std::ostream& operator<<(std::ostream& out, const Rectangle& r)
+    {
+        return out << r.left << " " << r.top << " " << r.right << " " << r.bottom;
+    }
+};
+
+// All other pixels must be transparent.
+static Rectangle redPart(const HBRef<HGImage>& picture)
+{
+    Rectangle found{INT32_MAX, INT32_MAX, -1, -1};
+    int64_t count = 0;
+    for (int64_t y = 0; y < picture->layout.height; y++) {
+        for (int64_t x = 0; x < picture->layout.width; x++) {
+            if (pixelAt(picture, x, y) == kNoPixel)
+                continue;
+            EXPECT_EQ(pixelAt(picture, x, y), kRedPixel);
+            found = {std::min(found.left, x), std::min(found.top, y), std::max(found.right, x),
+                std::max(found.bottom, y)};
+            count++;
+        }
+    }
+    EXPECT_EQ(count, (found.right - found.left + 1) * (found.bottom - found.top + 1));
+    return found;
+}
+
+// Each test with the renderer's own GL context and with a core one of the program.
+class VORRenderers : public testing::TestWithParam<bool> {
+protected:
+    HBRef<HGLContext> given = GetParam()
+        ? HGLContextCreate(HGLPixelFormatChoose(kHGLProfile3_2Core, 24, 0, 0).get())
+        : nullptr;
+
+    HBRef<VORRenderer> makeRenderer(const HBRef<VORScene>& scene, int64_t samples = 0)
+    {
+        auto options =
+            HBDictionaryCreate({{VORRendererOffscreenSampleCount, HBNumberCreate(samples).get()}});
+        auto renderer = VORRenderer::offscreenRendererWithSize({64, 64}, given, options);
+        renderer->setScene(scene);
+        return renderer;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, VORRenderers, testing::Bool(),
+    [](const auto& info) { return info.param ? "InACoreContext" : "InTheirOwnContext"; });
+
+TEST_P(VORRenderers, TakePicturesOfAnySize)
+{
+    auto renderer = makeRenderer(half());
+    auto picture = renderer->copySnapshotWithSize({64, 64});
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(redPart(picture), (Rectangle{0, 0, 63, 31}));
+    EXPECT_EQ(picture->layout.alphaKind, HGAlphaKind::PremultipliedFirst);
+    // What lies outside the framebuffer is empty.
+    EXPECT_EQ(redPart(renderer->copySnapshotWithSize({100, 80})), (Rectangle{10, 16, 63, 39}));
+    EXPECT_EQ(renderer->offscreenBufferSize(), (ZDRVector2{64, 64}));
+    EXPECT_NE(renderer->offscreenTextureID(), 0u);
+}
+
+TEST_P(VORRenderers, MergeSamplesOfWhatIsNearest)
+{
+    for (int64_t samples : {0, 4, 64}) {
+        auto scene = VORScene::scene();
+        auto far = plane(kBlue, {3, 3, 1});
+        far->setPosition({0, 0, -1});
+        far->setRenderingOrder(1);
+        auto near = plane(kRed, {0.5, 0.5, 1});
+        near->setRotation({0, 0, 1, 0.3});
+        for (auto& node : {near, far, makeEye(1)})
+            scene->rootNode()->addChildNode(node);
+        auto picture = makeRenderer(scene, samples)->copySnapshotWithSize({64, 64});
+        EXPECT_EQ(pixelAt(picture, 32, 32), kRedPixel) << samples;
+        EXPECT_EQ(pixelAt(picture, 2, 2), 0xFF0000FF) << samples;
+        int64_t mixed = 0;
+        for (int64_t x = 0; x < 64; x++) {
+            uint32_t pixel = pixelAt(picture, x, 18);
+            mixed += pixel != kRedPixel && pixel != 0xFF0000FF;
+        }
+        EXPECT_EQ(mixed > 0, samples > 0) << samples;
+    }
+}
+
+struct FrameCounter : VORSceneRendererDelegate {
+    int before = 0, after = 0;
+    void rendererWillRenderScene(VORSceneRenderer&, const HBRef<VORScene>&, double) override
+    {
+        before++;
+    }
+    void rendererDidRenderScene(VORSceneRenderer&, const HBRef<VORScene>&, double) override
+    {
+        after++;
+    }
+};
+
+// One unit is a pixel. The left edge of a white plane lies in column 32.
+TEST_P(VORRenderers, RefineEdgesToTheCoverageOfEachPixel)
+{
+    struct Case {
+        double edge;
+        int plain, refined;
+    };
+    for (auto [edge, plain, refined] :
+        {Case{1, 255, 227}, {5, 255, 176}, {9, 0, 120}, {13, 0, 63}}) {
+        auto scene = VORScene::scene();
+        auto white = plane({1, 1, 1, 1}, {8, 40, 1});
+        white->setPosition({edge / 16 + 8, 0, 0});
+        scene->rootNode()->addChildNode(white);
+        scene->rootNode()->addChildNode(makeEye(32));
+        auto renderer = makeRenderer(scene);
+        auto counter = HBCreate<FrameCounter>();
+        renderer->setDelegate(counter);
+        auto column = [&] {
+            return int(pixelAt(renderer->copySnapshotWithSize({64, 64}), 32, 30) & 255);
+        };
+        EXPECT_NEAR(column(), plain, 1) << edge;
+        EXPECT_EQ(counter->before, 1);
+        renderer->setJitteringEnabled(true);
+        EXPECT_NEAR(column(), refined, 1) << edge;
+        EXPECT_EQ(counter->before, 83);
+        EXPECT_EQ(counter->after, 83);
+        const ZDRRendererContextStats& stats = renderer->engineContext()->rendererContext->stats;
+        uint32_t textures = stats.texCount, framebuffers = stats.fboCount;
+        EXPECT_NEAR(column(), refined, 1) << edge;
+        EXPECT_EQ(stats.texCount, textures);
+        EXPECT_EQ(stats.fboCount, framebuffers);
+        renderer->setJitteringEnabled(false);
+        EXPECT_NEAR(column(), plain, 1) << edge;
+    }
+}
+
+TEST_P(VORRenderers, FollowTheClockOfTheScene)
+{
+    auto scene = VORScene::scene();
+    auto square = plane(kRed, {4, 4, 1});
+    scene->rootNode()->addChildNode(square);
+    scene->rootNode()->addChildNode(makeEye(32));
+    auto animation = HCBasicAnimationCreate("position.x"_hb);
+    animation->fromValue = HBNumberCreate(0.25);
+    animation->toValue = HBNumberCreate(30.25);
+    animation->duration = 1;
+    animation->usesSceneTimeBase = true;
+    animation->removedOnCompletion = false;
+    square->addAnimation(animation);
+    scene->setEndTime(2);
+    auto renderer = makeRenderer(scene);
+    auto left = [&] { return redPart(renderer->copySnapshotWithSize({64, 64})).left; };
+    for (int i : {0, 1, 9, 28, 27, 3, 0}) {
+        renderer->setCurrentTime(i / 30.);
+        EXPECT_EQ(left(), 28 + i);
+    }
+    renderer->play();
+    for (int i = 0; i < 29; i += 7) {
+        renderer->setSystemTime(7 + i / 30.);
+        EXPECT_EQ(left(), 28 + i);
+    }
+}
+
+TEST_P(VORRenderers, ShowTheirOwnMomentUntilATimeIsGiven)
+{
+    auto scene = VORScene::scene();
+    auto square = plane(kRed, {4, 4, 1});
+    scene->rootNode()->addChildNode(square);
+    scene->rootNode()->addChildNode(makeEye(32));
+    auto renderer = makeRenderer(scene);
+    renderer->render();
+    VORTransaction::begin();
+    VORTransaction::setAnimationDuration(0.05);
+    square->setPosition({20, 0, 0});
+    VORTransaction::commit();
+    EXPECT_TRUE(renderer->copySnapshotWithSize({64, 64}));
+    EXPECT_TRUE(renderer->needsRepetitiveRedraw());
+    EXPECT_LE(renderer->nextFrameTime(), HBClockNow());
+    for (double end = HBClockNow() + 0.1; HBClockNow() < end;) { }
+    EXPECT_EQ(redPart(renderer->copySnapshotWithSize({64, 64})).left, 48);
+    renderer->render();
+    EXPECT_FALSE(renderer->needsRepetitiveRedraw());
+    EXPECT_EQ(renderer->nextFrameTime(), INFINITY);
+}
+
+TEST_P(VORRenderers, GiveNoPictureThatTheyCannotDraw)
+{
+    LogLines log;
+    auto renderer = makeRenderer(half());
+    EXPECT_EQ(renderer->copySnapshotWithSize({0, 10}), nullptr);
+    EXPECT_EQ(log.take().size(), 1u);
+    GLint largest = 0;
+    {
+        HGLContextLock lock(renderer->context().get());
+        glGetIntegerv(GL_MAX_TEXTURE_SIZE, &largest);
+    }
+    EXPECT_EQ(renderer->copySnapshotWithSize({largest + 1., 1}), nullptr);
+    EXPECT_EQ(log.take().size(), 1u);
+    EXPECT_EQ(VORRenderer::rendererWithContext(nullptr)->copySnapshotWithSize({64, 64}), nullptr);
+    EXPECT_EQ(log.take().size(), 1u);
+    auto bare = HGLContextCreate(HGLPixelFormatChoose(kHGLProfileLegacy, 24, 0, 0).get());
+    auto other = VORRenderer::rendererWithContext(bare);
+    other->setScene(half());
+    EXPECT_EQ(other->copySnapshotWithSize({64, 64}), nullptr);
+    EXPECT_EQ(log.take().size(), 1u);
+    for (const auto& context : {renderer->context(), bare}) {
+        HGLContextLock lock(context);
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    }
+    EXPECT_EQ(redPart(renderer->copySnapshotWithSize({64, 64})), (Rectangle{0, 0, 63, 31}));
+    EXPECT_EQ(log.take(), std::vector<std::string>());
+}
+
+TEST_P(VORRenderers, DrawIntoTheFramebufferOfTheProgram)
+{
+    auto context =
+        given ? given : HGLContextCreate(HGLPixelFormatChoose(kHGLProfileLegacy, 24, 0, 0).get());
+    HGLContextLock lock(context);
+    GLPicture target(64, 64);
+    GLint framebuffer = 0;
+    glGetIntegerv(GL_FRAMEBUFFER_BINDING, &framebuffer);
+    glViewport(0, 0, 64, 64);
+    glClearColor(0, 0, 0, 0);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    auto renderer = VORRenderer::rendererWithContext(context);
+    renderer->setScene(half());
+    renderer->render();
+    auto drawn = target.read();
+    EXPECT_EQ(pixelAt(drawn, 10, 10), 0xFF0000FF); // red first
+    EXPECT_EQ(pixelAt(drawn, 10, 40), kNoPixel);
+
+    glViewport(3, 4, 50, 40);
+    glClearColor(0.25, 0.5, 0.75, 1);
+    glPixelStorei(GL_PACK_ALIGNMENT, 8);
+    EXPECT_EQ(redPart(renderer->copySnapshotWithSize({64, 64})), (Rectangle{0, 0, 63, 31}));
+    GLint viewport[4], alignment = 0, bound = 0;
+    GLfloat clear[4];
+    glGetIntegerv(GL_VIEWPORT, viewport);
+    glGetFloatv(GL_COLOR_CLEAR_VALUE, clear);
+    glGetIntegerv(GL_PACK_ALIGNMENT, &alignment);
+    glGetIntegerv(GL_FRAMEBUFFER_BINDING, &bound);
+    EXPECT_EQ(viewport[0], 3);
+    EXPECT_EQ(viewport[3], 40);
+    EXPECT_EQ(clear[1], 0.5f);
+    EXPECT_EQ(alignment, 8);
+    EXPECT_EQ(bound, framebuffer);
+    EXPECT_EQ(HGLContextGetCurrent(), context);
+    glPixelStorei(GL_PACK_ALIGNMENT, 4);
+}
+
+TEST_P(VORRenderers, DrawATreeByItself)
+{
+    auto context =
+        given ? given : HGLContextCreate(HGLPixelFormatChoose(kHGLProfileLegacy, 24, 0, 0).get());
+    auto scene = half();
+    auto other = plane(kBlue, {1, 1, 1});
+    other->setPosition({0, -1, 0});
+    scene->rootNode()->addChildNode(other);
+    HGLContextLock lock(context);
+    GLPicture target(64, 64);
+    glClearColor(0, 0, 0, 0);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    scene->rootNode()->childNodes().at(0)->renderInContext(context);
+    auto drawn = target.read();
+    EXPECT_EQ(pixelAt(drawn, 10, 10), 0xFF0000FF); // red first
+    EXPECT_EQ(pixelAt(drawn, 10, 40), kNoPixel);
+}
+
+// Columns from the first red one to the last.
+TEST_P(VORRenderers, FlyToAnotherPointOfView)
+{
+    struct Case {
+        ZDRVector3 place;
+        double yFov;
+        std::pair<int64_t, int64_t> first, halfWay, last;
+    };
+    const Case cases[] = {
+        {{1, 0, 4}, 90, {24, 39}, {20, 35}, {16, 31}},
+        {{0, 0, 4}, 60, {24, 39}, {22, 41}, {18, 45}},
+    };
+    for (const Case& test : cases) {
+        auto scene = VORScene::scene();
+        auto first = makeEye(0), second = makeEye(0);
+        first->setPosition({0, 0, 4});
+        second->setPosition(test.place);
+        second->camera()->setYFov(test.yFov);
+        for (auto& node : {plane(kRed, {1, 1, 1}), first, second})
+            scene->rootNode()->addChildNode(node);
+        auto renderer = makeRenderer(scene);
+        renderer->setPointOfView(first);
+        renderer->render();
+        VORTransaction::begin();
+        VORTransaction::setAnimationDuration(1);
+        VORTransaction::setAnimationTimingFunction(
+            HCMediaTimingFunctionCreateWithName("linear"_hb));
+        renderer->setPointOfView(second);
+        VORTransaction::commit();
+        double start = ZDRTransactionGetAtomicTime();
+        auto columns = [&](double time) {
+            renderer->setSystemTime(start + time);
+            auto part = redPart(renderer->copySnapshotWithSize({64, 64}));
+            return std::pair{part.left, part.right};
+        };
+        EXPECT_EQ(columns(0), test.first);
+        EXPECT_EQ(columns(0.5), test.halfWay);
+        EXPECT_EQ(columns(1), test.last);
+        renderer->setPointOfView(first); // outside of a transaction there is no flight
+        EXPECT_EQ(columns(1), test.first);
+    }
+}
+
+TEST_P(VORRenderers, FindWhatTheyShow)
+{
+    auto scene = VORScene::scene();
+    auto square = plane(kRed, {1, 1, 1}), eye = makeEye(0);
+    eye->setPosition({0, 0, 4});
+    scene->rootNode()->addChildNode(square);
+    scene->rootNode()->addChildNode(eye);
+    auto renderer = makeRenderer(scene);
+    auto picture = renderer->copySnapshotWithSize({64, 64});
+    EXPECT_EQ(renderer->pointOfView(), eye); // adopted
+    for (int64_t y = 0; y < 64; y += 3) {
+        for (int64_t x = 0; x < 64; x++) {
+            auto hits = renderer->hitTest({x + 0.5, 63 - y + 0.5});
+            EXPECT_EQ(!hits.isEmpty(), pixelAt(picture, x, y) == kRedPixel) << x << " " << y;
+        }
+    }
+    VORVector3 corner = renderer->projectPoint({1, 1, 0});
+    EXPECT_NEAR(corner.x, 40, 1e-6);
+    EXPECT_NEAR(corner.y, 40, 1e-6);
+    VORVector3 back = renderer->unprojectPoint(corner);
+    EXPECT_NEAR(ZDRVector3Length(back - VORVector3{1, 1, 0}), 0, 1e-6);
+    EXPECT_TRUE(renderer->isNodeInsideFrustum(square));
+    square->setPosition({9, 0, 0});
+    EXPECT_FALSE(renderer->isNodeInsideFrustum(square));
+    EXPECT_TRUE(renderer->isNodeInsideFrustum(square->presentationNode()));
+}
+
+TEST_P(VORRenderers, PrepareWhatTheyWillShow)
+{
+    auto scene = half();
+    for (int i = 0; i < 20; i++)
+        scene->rootNode()->addChildNode(plane(kBlue, {0.1, 0.1, 1}));
+    auto renderer = makeRenderer(scene);
+    EXPECT_TRUE(renderer->prepareObject(scene));
+    const ZDRRendererContextStats& stats = renderer->engineContext()->rendererContext->stats;
+    uint32_t buffers = stats.vboCount;
+    renderer->render();
+    EXPECT_EQ(stats.vboCount, buffers);
+    EXPECT_FALSE(renderer->prepareObject(scene, [] { return true; }));
+}
+
+// The clock by itself
+
+TEST(VORRenderer, AdvancesTheClockOfTheScene)
+{
+    struct Case {
+        double start, end;
+        float speed;
+        bool loops;
+        double before, passed, after;
+        bool isPlaying = true;
+    };
+    const Case cases[] = {
+        {0, 10, 1, true, 9.5, 1, 0.5},
+        {2, 5, 1, true, 5, 0.5, 2.5},
+        {0, 10, 1, false, 9.5, 1, 10, false},
+        {0, 10, 2, true, 1, 1, 3},
+        {3, 10, 1, true, 0, 0.5, 3.5},
+        {0, 0, 1, true, 0, 1, 0},
+    };
+    for (const Case& test : cases) {
+        auto scene = VORScene::scene();
+        scene->setStartTime(test.start);
+        scene->setEndTime(test.end);
+        scene->setPlaybackSpeed(test.speed);
+        auto renderer = VORRenderer::rendererWithContext(nullptr);
+        renderer->setScene(scene);
+        renderer->setLoops(test.loops);
+        renderer->setCurrentTime(test.before);
+        VORTransaction::flush();
+        renderer->play();
+        renderer->setSystemTime(0);
+        renderer->setSystemTime(test.passed);
+        EXPECT_DOUBLE_EQ(renderer->currentTime(), test.after);
+        EXPECT_EQ(renderer->isPlaying(), test.isPlaying);
+        renderer->stop();
+        EXPECT_EQ(renderer->currentTime(), test.start);
+    }
+}
+
+TEST(VORRenderer, SetsTheTimeWithTheNextFlush)
+{
+    auto renderer = VORRenderer::rendererWithContext(nullptr);
+    renderer->setScene(VORScene::scene());
+    int heard = 0;
+    renderer->addObserver(renderer, "currentTime"_hb, [&] { heard++; });
+    renderer->setCurrentTime(1.1);
+    EXPECT_EQ(renderer->currentTime(), 0);
+    VORTransaction::flush();
+    EXPECT_EQ(renderer->currentTime(), 1.100000023841858);
+    EXPECT_EQ(heard, 1);
+    renderer->setFrozen(true);
+    renderer->setSystemTime(5);
+    renderer->setCurrentTime(3);
+    VORTransaction::flush();
+    EXPECT_EQ(renderer->systemTime(), 0);
+    EXPECT_EQ(renderer->currentTime(), 1.100000023841858);
+}
