@@ -10,7 +10,6 @@
 #include "ZandorKit/classes/VORMorpher.h"
 #include "ZandorKit/classes/VORNode.h"
 #include "ZandorKit/classes/VORSkinner.h"
-#include "ZandorKit/materials/VORMaterialProperty.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Controllers/ZDRMorph.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
@@ -37,11 +36,6 @@
 constinit HBClass kZDRFloorContextClass{.name = "ZDRFloor", .base = &kZDRGeometryContextClass};
 constinit HBClass kZDRParametricGeometryContextClass{
     .name = "ZDRParametricGeometry", .base = &kZDRGeometryContextClass};
-
-HBRef<HGImage> VORCopyHGImageFromImage(HBObject*)
-{
-    return nullptr;
-}
 
 float ZDRFloorGetReflectionFallOffEnd(const ZDRFloor*)
 {
@@ -238,7 +232,7 @@ HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage*, HBURL*, HBObject*)
     return nullptr;
 }
 
-// Skinners, morphers and material properties, as far as nodes, lights and scenes need them
+// Skinners and morphers, as far as nodes need them
 
 constinit VORClass kVORSkinnerClass{{
     .name = "VORSkinner",
@@ -282,19 +276,3 @@ HBRef<ZDRMorph> VORMorpher::morphRef() const
 {
     return HBCast<ZDRMorph>(coreObject());
 }
-
-constinit VORClass kVORMaterialPropertyClass{{
-    .name = "VORMaterialProperty",
-    .base = &kVORAnimatableClass,
-    .create = HBCreateInstance<VORMaterialProperty>,
-}};
-VORMaterialProperty::VORMaterialProperty()
-    : VORAnimatable(std::make_unique<VORAnimatableReserved>())
-{
-}
-HBRef<VORMaterialProperty> VORMaterialProperty::materialPropertyWithParent(
-    const HBRef<VORAnimatable>&, VORMaterialPropertyType)
-{
-    return HBCreate<VORMaterialProperty>();
-}
-void VORMaterialProperty::copyPropertiesFrom(const HBRef<VORMaterialProperty>&) { }

@@ -1,6 +1,7 @@
 #include "ZandorKit/classes/VOREntityInternal.h"
 
 #include "Host/Base/HBFormat.h"
+#include "ZandorKit/materials/VORMaterialProperty.h"
 #include "ZandorRuntime/Model/ZDRModelDescription.h"
 
 // What the commands below are numbered by; that of the name stands in the table.
@@ -60,8 +61,12 @@ void VOREntity::copyTo(VORAnimatable* copy) const
     entity->setIdentifier(identifier());
     if (const HBDictionary* own = state<VOREntityReserved>().valuesForUndefinedKeys) {
         auto values = HBDictionaryCreateCopy(own);
-        for (auto [key, value] : *values)
-            entity->setValue(value, static_cast<HBString*>(key));
+        for (auto [key, value] : *values) {
+            // A texture slot belongs to one object.
+            auto property = HBCast<VORMaterialProperty>(value);
+            entity->setValue(property ? HBRef<HBObject>(property->copy()) : HBRef(value),
+                static_cast<HBString*>(key));
+        }
     }
     VORAnimatable::copyTo(copy);
 }

@@ -72,12 +72,12 @@ void VORExtrudedGeometry::setDiscretizedStraightLineMaxLength(double length)
     set<&VORExtrudedGeometryReserved::maxLength>(std::max(length, 0.));
 }
 
-int32_t VORExtrudedGeometry::primitiveType() const
+VORGeometryPrimitiveType VORExtrudedGeometry::primitiveType() const
 {
     return get<&VORExtrudedGeometryReserved::primitiveType>();
 }
 
-void VORExtrudedGeometry::setPrimitiveType(int32_t type)
+void VORExtrudedGeometry::setPrimitiveType(VORGeometryPrimitiveType type)
 {
     set<&VORExtrudedGeometryReserved::primitiveType>(type);
 }

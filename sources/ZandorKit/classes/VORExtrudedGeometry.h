@@ -26,8 +26,8 @@ struct VORExtrudedGeometry : VORGeometry {
     double discretizedStraightLineMaxLength() const;
     void setDiscretizedStraightLineMaxLength(double length);
 
-    int32_t primitiveType() const; // kept, and of no effect
-    void setPrimitiveType(int32_t type);
+    VORGeometryPrimitiveType primitiveType() const override; // kept, and of no effect
+    void setPrimitiveType(VORGeometryPrimitiveType type) override;
 
     // What has been set counts at once.
     bool getBoundingBoxMin(VORVector3* minimum, VORVector3* maximum) const override;

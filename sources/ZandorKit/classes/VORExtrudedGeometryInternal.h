@@ -8,7 +8,7 @@
 struct VORExtrudedGeometryReserved : VORGeometryReserved {
     float extrusionDepth, chamferRadius, maxLength;
     HBRef<HGPath> chamferProfile;
-    int32_t primitiveType;
+    VORGeometryPrimitiveType primitiveType;
 };
 
 // Paths can be changed by whoever has them, so each side has its own.

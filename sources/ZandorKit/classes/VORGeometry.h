@@ -1,21 +1,47 @@
 #pragma once
 
-#include "ZandorKit/classes/VOREntity.h"
+#include "ZandorKit/classes/VORGeometryElement.h"
+#include "ZandorKit/classes/VORGeometrySource.h"
+#include "ZandorKit/materials/VORMaterial.h"
 
+struct VOREdgeAntialiasingOptions;
+struct VORLevelOfDetail;
 struct ZDRGeometry;
 
 extern VORClass kVORGeometryClass;
 
-// What a node draws.
-struct VORGeometry : VOREntity {
+// What a node draws: vertices, what they form, and a material for each element.
+struct VORGeometry : VORShadable {
     static constexpr VORClass& kClass = kVORGeometryClass;
 
     static HBRef<VORGeometry> geometry();
+    static HBRef<VORGeometry> geometryWithSources(
+        const HBArrayOf<VORGeometrySource>& sources, const HBArrayOf<VORGeometryElement>& elements);
     static HBRef<VORGeometry> geometryWithGeometryRef(ZDRGeometry* geometry); // that stands for it
     HBRef<ZDRGeometry> geometryRef() const;
-    void setGeometryRef(ZDRGeometry* geometry); // puts another one in its place
     HBRef<VORGeometry> presentationGeometry() const;
-    HBRef<VORGeometry> copy() const { return VORCopy(this); }
+    HBRef<VORGeometry> copy() const { return VORCopy(this); } // shares mesh and materials
+
+    // Where there are fewer materials than elements, they repeat. An index outside the list throws
+    // an HBException and changes nothing.
+    HBArrayOf<VORMaterial> materials() const;
+    void setMaterials(const HBArrayOf<VORMaterial>& materials);
+    HBRef<VORMaterial> firstMaterial() const; // null when there is none
+    void setFirstMaterial(const HBRef<VORMaterial>& material);
+    HBRef<VORMaterial> materialWithName(const HBRef<HBString>& name) const;
+    void insertMaterial(const HBRef<VORMaterial>& material, int64_t index);
+    void removeMaterialAtIndex(int64_t index);
+    void replaceMaterialAtIndex(int64_t index, const HBRef<VORMaterial>& material);
+    void removeMaterial(const HBRef<VORMaterial>& material);
+    void replaceMaterial(const HBRef<VORMaterial>& material, const HBRef<VORMaterial>& replacement);
+    void removeAllMaterials();
+
+    // Null when there are none.
+    HBArrayOf<VORGeometrySource> geometrySourcesForSemantic(const HBRef<HBString>& semantic) const;
+    int64_t geometryElementCount() const;
+    HBRef<VORGeometryElement> geometryElementAtIndex(int64_t index) const;
+    virtual VORGeometryPrimitiveType primitiveType() const;       // of the first element
+    virtual void setPrimitiveType(VORGeometryPrimitiveType type); // shows edges or corners, at once
 
     // The bounding volumes. False, with nothing written, when there is none; outputs may be null. A
     // fixed box takes the place of the computed one, and null removes it.
@@ -23,7 +49,31 @@ struct VORGeometry : VOREntity {
     void setBoundingBoxMin(const VORVector3* minimum, const VORVector3* maximum);
     virtual bool getBoundingSphereCenter(VORVector3* center, double* radius) const;
 
+    // What is drawn in its place when its node is far or small.
+    HBArrayOf<VORLevelOfDetail> levelsOfDetail() const;
+    void setLevelsOfDetail(const HBArrayOf<VORLevelOfDetail>& levels);
+
+    HBRef<VOREdgeAntialiasingOptions> edgeAntialiasing() const;
+    void edgeAntialiasingDidChange(); // told by these
+
+    // Key paths can begin with materials[n].
+    HBRef<HBObject> valueForUndefinedKey(const HBRef<HBString>& key) const override;
+    HBRef<HBObject> valueForKeyPath(const HBRef<HBString>& keyPath) const override;
+    void setValueForKeyPath(const VORBoxed& value, const HBRef<HBString>& keyPath) override;
+    VORAnimationTarget animationTargetForKeyPath(const HBRef<HBString>& keyPath) const override;
+
+    HBRef<HBString> description() const override;
+
 protected:
     VORGeometry();
     explicit VORGeometry(std::unique_ptr<VORObjectReserved> reserved); // for derived classes
+
+    HBRef<VORObject> createCopy() const override;
+    void copyTo(VORAnimatable* copy) const override;
+    void syncPeerModel() override;
+
+private:
+    std::vector<HBRef<VORMaterial>>& materialList() const;
+    HBRef<VORMaterial> materialAtSpecialKey(
+        const HBRef<HBString>& keyPath, HBRef<HBString>* rest) const;
 };

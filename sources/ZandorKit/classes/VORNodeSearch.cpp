@@ -119,29 +119,14 @@ HBArrayOf<VORNode> VORNode::objectInChildNodesWithAttribute(
 
 // Key paths
 
-// What a path names between its beginning and the closing sign, and what follows behind the dot.
-static bool splitSpecialKey(std::string_view path, std::string_view beginning, char end,
-    std::string_view* name, HBRef<HBString>* rest)
-{
-    if (!path.starts_with(beginning))
-        return false;
-    path.remove_prefix(beginning.size());
-    size_t length = path.find(end);
-    if (length == path.npos)
-        return false;
-    *name = path.substr(0, length);
-    *rest = path.size() > length + 2 ? HBStringCreate(path.substr(length + 2)) : nullptr;
-    return true;
-}
-
 // The node behind nodeNamed(x) or children[n] at the beginning of a key path. Null when the path
 // begins in another way or there is no such node.
 HBRef<VORNode> VORNode::nodeAtSpecialKey(const HBString* keyPath, HBRef<HBString>* rest) const
 {
     std::string_view name;
-    if (splitSpecialKey(keyPath->text(), "nodeNamed(", ')', &name, rest))
+    if (VORKitSplitSpecialKey(keyPath->text(), "nodeNamed(", ')', &name, rest))
         return childNodeWithName(HBStringCreate(name));
-    if (!splitSpecialKey(keyPath->text(), "children[", ']', &name, rest))
+    if (!VORKitSplitSpecialKey(keyPath->text(), "children[", ']', &name, rest))
         return nullptr;
     int64_t index = 0;
     std::from_chars(name.data(), name.data() + name.size(), index);

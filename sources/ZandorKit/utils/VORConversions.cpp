@@ -74,6 +74,20 @@ bool VORKitSplitKVCPath(const HBString* path, HBRef<HBString>* head, HBRef<HBStr
     return parts.has_value();
 }
 
+bool VORKitSplitSpecialKey(std::string_view path, std::string_view beginning, char end,
+    std::string_view* name, HBRef<HBString>* rest)
+{
+    if (!path.starts_with(beginning))
+        return false;
+    path.remove_prefix(beginning.size());
+    size_t length = path.find(end);
+    if (length == path.npos)
+        return false;
+    *name = path.substr(0, length);
+    *rest = path.size() > length + 2 ? HBStringCreate(path.substr(length + 2)) : nullptr;
+    return true;
+}
+
 int64_t VORMultisamplingDefaultSampleCount()
 {
     return HBPreferenceGetInteger("VORMultisamplingDefaultSampleCount").value_or(4);

@@ -27,6 +27,11 @@ HBRef<ZDRValue> ZDRValueFromColor(const HBObject* color); // null for what is no
 // At the first dot. False, with all in `head`, when there is none.
 bool VORKitSplitKVCPath(const HBString* path, HBRef<HBString>* head, HBRef<HBString>* rest);
 
+// What a path names between its beginning and the closing sign, as in "children[2].name", and what
+// follows behind the dot. False for another beginning.
+bool VORKitSplitSpecialKey(std::string_view path, std::string_view beginning, char end,
+    std::string_view* name, HBRef<HBString>* rest);
+
 // Samples of each pixel in views and layers: a preference of the application, 4 unless set.
 int64_t VORMultisamplingDefaultSampleCount();
 

@@ -131,6 +131,7 @@ static constexpr std::string_view kSlotWords[kZDREffectSlotCount] = {"emission",
 static constexpr ZDRModelWord kWords[] = {
     {"shininess", kZDRBaseTypeFloat, ZDRMember<&ZDREffectCommonProfile::shininess>},
     {"transparency", kZDRBaseTypeFloat, ZDRMember<&ZDREffectCommonProfile::transparency>},
+    {"indexOfRefraction", kZDRBaseTypeFloat, ZDRMember<&ZDREffectCommonProfile::indexOfRefraction>},
     {"fresnelExponent", kZDRBaseTypeFloat, ZDRMember<&ZDREffectCommonProfile::fresnelExponent>},
     {"litPerPixel", kZDRBaseTypeBool, ZDRMember<&ZDREffectCommonProfile::perPixelLit>},
     {"lockAmbientWithDiffuse", kZDRBaseTypeBool,

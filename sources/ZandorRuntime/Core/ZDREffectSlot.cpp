@@ -96,11 +96,11 @@ static void resolveModelPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* 
             ZDREffectSlotSetImageTransform(slot, ZDRTransformsCreate().get());
         ZDRResolveModelPath(slot->imageTransform, path.next(), result);
     } else if (path.word() == "borderColor") {
+        if (!slot->textureSampler)
+            ZDREffectSlotSetTextureSampler(slot, ZDRTextureSamplerCreate().get());
         result->owner = slot->textureSampler;
-        if (slot->textureSampler) {
-            ZDRResolveValuePath(&slot->textureSampler->borderColor, kZDRBaseTypeColor4,
-                kZDRTypeSemanticPlain, path.next(), result);
-        }
+        ZDRResolveValuePath(&slot->textureSampler->borderColor, kZDRBaseTypeColor4,
+            kZDRTypeSemanticPlain, path.next(), result);
     } else {
         path.logUnknownWord("_ZDRModelPathResolveCommonProfileProperty");
     }

@@ -6,8 +6,8 @@
 #include <gtest/gtest.h>
 
 // The classes whose tables are walked.
-static VORClass* const kClasses[] = {&kVORCameraClass, &kVORLightClass, &kVORNodeClass,
-    &kVORSceneClass, &kVORShapeClass, &kVORTextClass};
+static VORClass* const kClasses[] = {&kVORCameraClass, &kVORGeometryClass, &kVORLightClass,
+    &kVORMaterialClass, &kVORNodeClass, &kVORSceneClass, &kVORShapeClass, &kVORTextClass};
 
 namespace {
 
@@ -31,6 +31,16 @@ static const std::pair<std::string_view, HBRef<HBObject>> kValues[] = {
     {"truncationMode", kHCTruncationEnd},
     {"string", "another text"_hb},
     {"containerFrame", VORBox(HGRect{1, 2, 3, 4})},
+    {"materials", HBArrayCreate()},
+    {"levelsOfDetail", HBArrayCreate()},
+    {"contents", HGColorCreate(0.25, 0.5, 0.75)},
+    {"program", VORProgram::program()},
+    {"shaderModifiers",
+        HBDictionaryCreate({{VORShaderModifierEntryPointSurface, "_surface.diffuse *= .5;"_hb}})},
+    {"lightingModelName", VORLightingModelPhong},
+    {"transparencyMode", VORBox(1)},
+    {"cullMode", VORBox(1)},
+    {"primitiveType", VORBox(2)},
 };
 
 // Another value than a new object has.

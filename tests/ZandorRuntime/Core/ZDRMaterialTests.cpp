@@ -144,9 +144,13 @@ INSTANTIATE_TEST_SUITE_P(ZDRMaterial, MaterialPath,
             inProfile<&ZDREffectCommonProfile::lockAmbientWithDiffuse>},
         MaterialPathCase{"cullMode", kZDRBaseTypeInt, inMaterial<&ZDRMaterial::cullMode>},
         MaterialPathCase{"doubleSided", kZDRBaseTypeBool, inMaterial<&ZDRMaterial::doubleSided>},
-        MaterialPathCase{"ambient.borderColor", kZDRBaseTypeNone, nowhere}, // without a sampler
+        MaterialPathCase{"ambient.borderColor", kZDRBaseTypeColor4, // makes a sampler
+            [](ZDRMaterial* m) -> const void* {
+                return &ZDRMaterialGetCommonProfile(m)->slots[1]->textureSampler->borderColor;
+            }},
         MaterialPathCase{"commonProfile.cullMode", kZDRBaseTypeNone, nowhere},
-        MaterialPathCase{"indexOfRefraction", kZDRBaseTypeNone, nowhere},
+        MaterialPathCase{"indexOfRefraction", kZDRBaseTypeFloat,
+            inProfile<&ZDREffectCommonProfile::indexOfRefraction>},
         MaterialPathCase{"diffuse.texture", kZDRBaseTypeNone, nowhere}),
     [](const auto& info) { return HBFormat("Case%d", info.index); });
 

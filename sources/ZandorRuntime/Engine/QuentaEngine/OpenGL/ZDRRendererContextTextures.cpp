@@ -3,6 +3,7 @@
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRComputeContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRGLState.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContextInternal.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
@@ -131,7 +132,9 @@ void ZDRRendererContextApplyTextureSampler(
     glTexParameteri(target, GL_TEXTURE_MIN_FILTER, minFilterInGL(sampler, texture->hasMipmaps));
     float most = largestAnisotropy(context);
     if (most > 0) {
-        float wanted = sampler->anisotropy == -1 ? FLT_MAX : sampler->anisotropy;
+        // Drivers smooth all that is anisotropic.
+        bool isSmooth = sampler->magFilter != kZDRFilterModeNearest;
+        float wanted = !isSmooth ? 1 : sampler->anisotropy == -1 ? FLT_MAX : sampler->anisotropy;
         glTexParameterf(
             target, GL_TEXTURE_MAX_ANISOTROPY_EXT, std::max(1.0f, std::min(most, wanted)));
     }
@@ -219,6 +222,7 @@ bool ZDRRendererContextExecuteSlotTextureProxy(ZDRRendererContext* context,
 {
     if (!slot->imageProxy)
         return false;
+    ZDRGLStateScope scope;
     ZDRRendererContextPushAllStates(context);
     ZDRRendererContextResetAllStates(context);
     auto texture = ZDRResourceManagerMakeImageProxyResident(

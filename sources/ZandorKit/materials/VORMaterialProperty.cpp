@@ -1,0 +1,794 @@
+#include "ZandorKit/materials/VORMaterialPropertyInternal.h"
+
+#include "Host/Base/HBFormat.h"
+#include "Host/Base/HBNotificationCenter.h"
+#include "ZandorKit/materials/VORMaterialAttachment.h"
+#include "ZandorKit/materials/VORProceduralContents.h"
+#include "ZandorKit/materials/VORTextureSource.h"
+#include "ZandorKit/utils/VORLog.h"
+#include "ZandorRuntime/Core/ZDREffectSlot.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRImageLoading.h"
+#include "ZandorRuntime/Core/ZDRLight.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRResourceCache.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Core/ZDRTransforms.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
+
+#include <algorithm>
+#include <cfloat>
+
+HBString* const VORAttachTextureNotification = "VORAttachTextureNotification"_hb;
+HBString* const VORDetachTextureNotification = "VORDetachTextureNotification"_hb;
+HBString* const VORContextKey = "VORContextKey"_hb;
+HBString* const VORTextureKey = "VORTextureKey"_hb;
+HBString* const VORMaterialPropertyKey = "VORMaterialPropertyKey"_hb;
+
+constinit HBClass kVORProceduralContentsClass{.name = "VORProceduralContents"};
+
+enum : uint32_t {
+    kSetColor = 0,
+    kSetSampler = 1,
+    kSetBorderColor = 2,
+    kSetAttachment = 3,
+    kSetImage = 4,
+    kSetProceduralContents = 6,
+    kSetTransform = 7,
+    kSetMappingChannel = 8,
+    kSetIntensity = 10,
+};
+
+static bool apply(HBObject*, uint64_t, HBObject*, HBString*, double);
+
+static constexpr VORMember kMembers[] = {
+    VORProperty<&VORMaterialProperty::contents, &VORMaterialProperty::setContents>("contents"_hb),
+    VORProperty<&VORMaterialProperty::minificationFilter,
+        &VORMaterialProperty::setMinificationFilter>("minificationFilter"_hb),
+    VORProperty<&VORMaterialProperty::magnificationFilter,
+        &VORMaterialProperty::setMagnificationFilter>("magnificationFilter"_hb),
+    VORProperty<&VORMaterialProperty::mipFilter, &VORMaterialProperty::setMipFilter>(
+        "mipFilter"_hb),
+    VORProperty<&VORMaterialProperty::contentsTransform,
+        &VORMaterialProperty::setContentsTransform>("contentsTransform"_hb),
+    VORProperty<&VORMaterialProperty::wrapS, &VORMaterialProperty::setWrapS>("wrapS"_hb),
+    VORProperty<&VORMaterialProperty::wrapT, &VORMaterialProperty::setWrapT>("wrapT"_hb),
+
+    VORProperty<&VORMaterialProperty::color, &VORMaterialProperty::setColor>(
+        "color"_hb, kVORMemberHidden),
+    VORProperty<&VORMaterialProperty::image, &VORMaterialProperty::setImage>(
+        "image"_hb, kVORMemberHidden),
+    VORProperty<&VORMaterialProperty::borderColor, &VORMaterialProperty::setBorderColor>(
+        "borderColor"_hb, kVORMemberHidden),
+    VORProperty<&VORMaterialProperty::intensity, &VORMaterialProperty::setIntensity>(
+        "intensity"_hb, kVORMemberHidden),
+    VORProperty<&VORMaterialProperty::mappingChannel, &VORMaterialProperty::setMappingChannel>(
+        "mappingChannel"_hb, kVORMemberHidden),
+    VORProperty<&VORMaterialProperty::maxAnisotropy, &VORMaterialProperty::setMaxAnisotropy>(
+        "maxAnisotropy"_hb, kVORMemberHidden),
+};
+
+constinit VORClass kVORMaterialPropertyClass{{
+    .name = "VORMaterialProperty",
+    .base = &kVORAnimatableClass,
+    .members = kMembers,
+    .create = HBCreateInstance<VORMaterialProperty>,
+    .apply = apply,
+    .applyName = "_ZDRMaterialPropertyCommandApplyFunc(materialProperty) -",
+}};
+
+VORMaterialProperty::VORMaterialProperty()
+    : VORAnimatable(std::make_unique<VORMaterialPropertyReserved>())
+{
+}
+
+HBRef<VORMaterialProperty> VORMaterialProperty::materialPropertyWithContents(
+    const HBRef<HBObject>& contents)
+{
+    auto property = HBCreate<VORMaterialProperty>();
+    property->setContents(contents);
+    return property;
+}
+
+HBRef<VORMaterialProperty> VORMaterialProperty::materialPropertyWithParent(
+    const HBRef<VORAnimatable>& parent, VORMaterialPropertyType type)
+{
+    auto property = HBCreate<VORMaterialProperty>();
+    auto& own = property->state<VORMaterialPropertyReserved>();
+    own.type = type;
+    own.parent = parent;
+    own.coreObject = parent->coreObject();
+    ZDREntityLockScene lock(own.coreObject);
+    property->syncPeerModel();
+    return property;
+}
+
+HBRef<VORAnimatable> VORMaterialProperty::presentationInstance() const
+{
+    if (isPresentationInstance())
+        return const_cast<VORMaterialProperty*>(this);
+    auto& own = state<VORMaterialPropertyReserved>();
+    auto presentation = HBCreate<VORMaterialProperty>();
+    auto& presented = presentation->state<VORMaterialPropertyReserved>();
+    presented.isPresentationInstance = true;
+    presented.model = const_cast<VORMaterialProperty*>(this);
+    presented.coreObject = own.coreObject;
+    presented.parent = own.parent;
+    presented.type = own.type;
+    presented.customName = own.customName;
+    return presentation;
+}
+
+HBRef<VORMaterialProperty> VORMaterialProperty::presentationMaterialProperty() const
+{
+    return HBCast<VORMaterialProperty>(presentationInstance());
+}
+
+HBRef<VORObject> VORMaterialProperty::createCopy() const
+{
+    auto copy = HBCreate<VORMaterialProperty>();
+    copy->copyPropertiesFrom(const_cast<VORMaterialProperty*>(this));
+    return copy;
+}
+
+HBRef<HBString> VORMaterialProperty::description() const
+{
+    return HBStringCreateWithFormat(
+        "<%s: %p | contents=%@>", objectClass()->name, this, contents());
+}
+
+// The slot
+
+HBRef<VORAnimatable> VORMaterialProperty::parent() const
+{
+    return state<VORMaterialPropertyReserved>().parent.get();
+}
+
+VORMaterialPropertyType VORMaterialProperty::propertyType() const
+{
+    return state<VORMaterialPropertyReserved>().type;
+}
+
+HBRef<HBString> VORMaterialProperty::slotName() const
+{
+    static HBString* const names[] = {"emission"_hb, "ambient"_hb, "diffuse"_hb, "specular"_hb,
+        "reflective"_hb, "transparent"_hb, "multiply"_hb, "normal"_hb};
+    auto& own = state<VORMaterialPropertyReserved>();
+    switch (own.type) {
+    case kVORMaterialPropertyGobo:
+        return "gobo"_hb;
+    case kVORMaterialPropertyBackground:
+        return "background"_hb;
+    case kVORMaterialPropertyCustom:
+        return own.customName;
+    default:
+        return names[own.type];
+    }
+}
+
+HBRef<ZDREffectSlot> VORMaterialProperty::effectSlot(bool create) const
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    HBObject* owner = own.coreObject;
+    if (auto material = HBCast<ZDRMaterial>(owner); material && own.type < kZDREffectSlotCount)
+        return ZDREffectCommonProfileGetEffectSlot(
+            ZDRMaterialGetCommonProfile(material), own.type, create);
+    if (auto light = HBCast<ZDRLight>(owner); light && own.type == kVORMaterialPropertyGobo)
+        return ZDRLightGetGobo(light, create);
+    if (auto scene = HBCast<ZDRScene>(owner); scene && own.type == kVORMaterialPropertyBackground)
+        return ZDRSceneGetBackgroundMap(scene, create);
+    auto entity = HBCast<ZDREntity>(owner);
+    return entity && own.customName ? ZDREntityGetCustomSlot(entity, own.customName, create)
+                                    : nullptr;
+}
+
+VORAnimationTarget VORMaterialProperty::animationTargetForKeyPath(
+    const HBRef<HBString>& keyPath) const
+{
+    bool isContents = HBEqual(keyPath, "contents"_hb) || HBEqual(keyPath, "content"_hb);
+    return {coreObject(),
+        HBStringCreateWithFormat("%@.%@", slotName(), isContents ? "color"_hb : keyPath.get())};
+}
+
+// Null for a slot that there is not.
+template <class T> T VORMaterialProperty::read(T (*shown)(const ZDREffectSlot* slot)) const
+{
+    ZDREntityLockScene lock(state<VORAnimatableReserved>().coreObject);
+    auto slot = effectSlot();
+    static const auto empty = ZDREffectSlotCreate(nullptr, kZDREffectSlotCustom).leak();
+    return shown(slot ? slot.get() : empty);
+}
+
+static const ZDRTextureSampler* samplerOf(const ZDREffectSlot* slot)
+{
+    const ZDRTextureSampler* sampler = ZDREffectSlotGetTextureSampler(slot);
+    return sampler ? sampler : ZDRTextureSamplerGetDefault();
+}
+
+void VORMaterialProperty::syncPeerModel()
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    auto slot = effectSlot(false);
+    if (!slot)
+        return;
+    const ZDRTextureSampler* sampler = samplerOf(slot);
+    own.minFilter = sampler->minFilter;
+    own.magFilter = sampler->magFilter;
+    own.mipFilter = sampler->mipFilter;
+    own.wrapS = sampler->wrapS;
+    own.wrapT = sampler->wrapT;
+    own.borderColor = HGColorCreateWithZDRColor4(sampler->borderColor);
+    own.anisotropy = sampler->anisotropy;
+    own.mappingChannel = slot->uvSet;
+    own.intensity = slot->intensity;
+    if (slot->imageTransform)
+        own.contentsTransform = ZDRTransformsGetMatrix(slot->imageTransform);
+    own.runtimeImage = ZDREffectSlotGetImage(slot);
+    if (own.type < kZDREffectSlotCount || own.type == kVORMaterialPropertyCustom)
+        own.color = HGColorCreateWithZDRColor4(slot->color);
+}
+
+// Without an owner the values wait until there is one.
+void VORMaterialProperty::send(uint32_t commandID, HBObject* arguments, const char* word)
+{
+    if (!state<VORAnimatableReserved>().coreObject)
+        return;
+    auto keyPath = word ? HBStringCreateWithFormat("%@.%s", slotName(), word) : nullptr;
+    post<VORMaterialProperty>(commandID, arguments, keyPath);
+}
+
+void VORMaterialProperty::synchronizeCustomPropertyWithParent(
+    const HBRef<VORAnimatable>& parent, const HBRef<HBString>& name)
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    own.type = kVORMaterialPropertyCustom;
+    own.customName = HBStringCreateCopy(name);
+    own.parent = parent;
+    own.coreObject = parent->coreObject();
+    sendAll();
+}
+
+void VORMaterialProperty::sendAll()
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.color)
+        send(kSetColor, ZDRValueFromColor(own.color).get());
+    send(kSetImage, copyZDRImageFromImage(image()).get());
+    sendSampler();
+    if (own.proceduralContents)
+        send(kSetProceduralContents, own.proceduralContents);
+    if (own.attachment)
+        send(kSetAttachment, own.attachment);
+    send(kSetTransform, VORStored<HCTransform3D>::arguments(own.contentsTransform).get());
+    send(kSetMappingChannel, HBNumberCreate(own.mappingChannel).get());
+    send(kSetIntensity, VORStored<float>::arguments(own.intensity).get());
+}
+
+static void setTransform(ZDREffectSlot* slot, const ZDRMatrix4x4& matrix)
+{
+    if (ZDRMatrix4x4IsIdentity(matrix)) {
+        if (slot->imageTransform)
+            ZDREffectSlotSetImageTransform(slot, nullptr);
+        return;
+    }
+    if (!slot->imageTransform)
+        ZDREffectSlotSetImageTransform(slot, ZDRTransformsCreate().get());
+    ZDRTransformsSetTransformMatrix(slot->imageTransform, matrix);
+}
+
+// The size counts from the first row of a larger texture.
+static HBRef<ZDRTexture> textureFor(const VORMaterialAttachment* attachment)
+{
+    if (!attachment || !attachment->glID || !attachment->target || !(attachment->size.x > 0))
+        return nullptr;
+    auto offset = [attachment](HBString* key) {
+        double number = 0;
+        if (attachment->options)
+            VORUnboxNumber(attachment->options->get(key), &number);
+        return float(number);
+    };
+    auto texture = ZDRTextureCreate();
+    ZDRTextureSetID(texture, attachment->glID, attachment->target);
+    ZDRTextureSetSize(texture, attachment->size.x, attachment->size.y);
+    ZDRTextureSetOffset(texture, offset(VORTextureOffsetXKey), offset(VORTextureOffsetYKey));
+    return texture;
+}
+
+static void announce(VORMaterialProperty* property, const VORMaterialAttachment* attachment)
+{
+    auto texture = textureFor(attachment);
+    auto information = HBMutableDictionaryCreate();
+    if (attachment)
+        information->set(VORContextKey, attachment->context.get());
+    information->set(VORMaterialPropertyKey, property);
+    if (texture)
+        information->set(VORTextureKey, texture);
+    HBNotificationPost(
+        texture ? VORAttachTextureNotification : VORDetachTextureNotification, information.get());
+}
+
+static bool apply(HBObject* object, uint64_t commandID, HBObject* arguments, HBString*, double)
+{
+    auto property = static_cast<VORMaterialProperty*>(object);
+    if (commandID == kSetAttachment) {
+        announce(property, static_cast<VORMaterialAttachment*>(arguments));
+        return true;
+    }
+    auto slot = property->effectSlot();
+    auto bytes = [arguments] { return ZDRValueGetBytes(static_cast<ZDRValue*>(arguments)); };
+    if (!slot)
+        return true;
+    switch (commandID) {
+    case kSetColor:
+        ZDREffectSlotSetColor(slot, static_cast<const ZDRColor4*>(bytes()));
+        return true;
+    case kSetSampler:
+        ZDREffectSlotSetTextureSampler(slot, static_cast<ZDRTextureSampler*>(arguments));
+        return true;
+    case kSetBorderColor: {
+        auto list = static_cast<HBArray*>(arguments);
+        ZDREffectSlotSetTextureSampler(slot, list->at<ZDRTextureSampler>(1));
+        return true;
+    }
+    case kSetImage:
+        ZDREffectSlotSetImage(slot, static_cast<ZDRImage*>(arguments));
+        return true;
+    case kSetProceduralContents:
+        ZDREffectSlotSetImageProxy(slot, static_cast<ZDRImageProxy*>(arguments));
+        return true;
+    case kSetTransform:
+        setTransform(slot, *static_cast<const ZDRMatrix4x4*>(bytes()));
+        return true;
+    case kSetMappingChannel:
+        ZDREffectSlotSetUVSet(slot, static_cast<HBNumber*>(arguments)->integer());
+        return true;
+    case kSetIntensity:
+        ZDREffectSlotSetIntensity(slot, *static_cast<const float*>(bytes()));
+        return true;
+    default:
+        return false;
+    }
+}
+
+// Contents
+
+HBRef<HBObject> VORMaterialProperty::contents() const
+{
+    if (auto attached = attachment())
+        return attached;
+    if (auto picture = image())
+        return picture;
+    return color();
+}
+
+void VORMaterialProperty::setContents(const HBRef<HBObject>& contents)
+{
+    if (contents && contents == this->contents())
+        return;
+    auto attached = HBCast<VORMaterialAttachment>(contents);
+    auto plain = HBCast<HGColor>(contents);
+    if (!attached)
+        setAttachment(nullptr);
+    if (attached || plain)
+        setImage(nullptr);
+    if (plain)
+        setColor(plain);
+    else if (attached)
+        setAttachment(attached);
+    else
+        setImage(contents);
+}
+
+HBRef<HGColor> VORMaterialProperty::color() const
+{
+    if (!isPresentationInstance())
+        return state<VORMaterialPropertyReserved>().color;
+    return read<HBRef<HGColor>>(
+        [](const ZDREffectSlot* slot) { return HGColorCreateWithZDRColor4(slot->color); });
+}
+
+void VORMaterialProperty::setColor(const HBRef<HGColor>& color)
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.model)
+        return own.model->setColor(color);
+    if (HBEqual(own.color, color))
+        return;
+    own.color = color;
+    if (color)
+        send(kSetColor, ZDRValueFromColor(color).get(), "color");
+    didChangeValueForKey("color"_hb);
+}
+
+HBRef<HBObject> VORMaterialProperty::image() const
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.model)
+        return own.model->image();
+    if (!own.image && own.runtimeImage)
+        own.image = copyImageFromZDRImage(own.runtimeImage);
+    return own.image;
+}
+
+void VORMaterialProperty::setImage(const HBRef<HBObject>& image)
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.model)
+        return own.model->setImage(image);
+    if (image == own.image && (image || !own.runtimeImage))
+        return;
+    own.image = image;
+    own.runtimeImage = copyZDRImageFromImage(image);
+    send(kSetImage, own.runtimeImage);
+    didChangeValueForKey("contents"_hb);
+}
+
+HBRef<VORProceduralContents> VORMaterialProperty::proceduralContents() const
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    return own.model ? own.model->proceduralContents() : own.proceduralContents;
+}
+
+void VORMaterialProperty::setProceduralContents(const HBRef<VORProceduralContents>& contents)
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.model)
+        return own.model->setProceduralContents(contents);
+    if (contents == own.proceduralContents)
+        return;
+    own.proceduralContents = contents;
+    send(kSetProceduralContents, contents ? VORImageProxyForContents(contents).get() : nullptr);
+}
+
+double VORMaterialProperty::intensity() const
+{
+    if (!isPresentationInstance())
+        return state<VORMaterialPropertyReserved>().intensity;
+    return read<double>([](const ZDREffectSlot* slot) { return double(slot->intensity); });
+}
+
+void VORMaterialProperty::setIntensity(double intensity)
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.model)
+        return own.model->setIntensity(intensity);
+    if (own.intensity == float(intensity))
+        return;
+    own.intensity = float(intensity);
+    send(kSetIntensity, VORStored<float>::arguments(own.intensity).get(), "intensity");
+    didChangeValueForKey("intensity"_hb);
+}
+
+// Attachments
+
+static constinit HBMutex attachedMutex{"attached textures"};
+static constinit std::vector<HBWeak<VORMaterialProperty>>* attachedProperties = nullptr;
+
+std::vector<HBRef<VORMaterialProperty>> VORMaterialPropertiesWithAttachments()
+{
+    std::vector<HBRef<VORMaterialProperty>> result;
+    std::lock_guard lock(attachedMutex);
+    if (attachedProperties) {
+        for (const auto& weak : *attachedProperties) {
+            if (auto property = weak.get())
+                result.push_back(std::move(property));
+        }
+    }
+    return result;
+}
+
+static void setIsAttached(VORMaterialProperty* property, bool isAttached)
+{
+    std::vector<HBRef<VORMaterialProperty>> kept; // released after unlocking
+    std::lock_guard lock(attachedMutex);
+    if (!attachedProperties)
+        attachedProperties = new std::vector<HBWeak<VORMaterialProperty>>;
+    std::erase_if(*attachedProperties, [&](const auto& weak) {
+        kept.push_back(weak.get());
+        return !kept.back() || kept.back() == property;
+    });
+    if (isAttached)
+        attachedProperties->emplace_back(property);
+}
+
+HBRef<VORMaterialAttachment> VORMaterialProperty::attachment() const
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    return own.model ? own.model->attachment() : own.attachment;
+}
+
+void VORMaterialProperty::setAttachment(const HBRef<VORMaterialAttachment>& attachment)
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.model)
+        return own.model->setAttachment(attachment);
+    if (attachment == own.attachment)
+        return;
+    own.attachment = attachment;
+    setIsAttached(this, attachment != nullptr);
+    send(kSetAttachment, attachment);
+}
+
+// The place on the surface
+
+HCTransform3D VORMaterialProperty::contentsTransform() const
+{
+    if (!isPresentationInstance())
+        return state<VORMaterialPropertyReserved>().contentsTransform;
+    return read<HCTransform3D>([](const ZDREffectSlot* slot) {
+        return slot->imageTransform ? ZDRTransformsGetMatrix(slot->imageTransform)
+                                    : kZDRMatrix4x4Identity;
+    });
+}
+
+void VORMaterialProperty::setContentsTransform(const HCTransform3D& transform)
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.model)
+        return own.model->setContentsTransform(transform);
+    if (own.contentsTransform == transform)
+        return;
+    own.contentsTransform = transform;
+    send(kSetTransform, VORStored<HCTransform3D>::arguments(transform).get(), "contentsTransform");
+    didChangeValueForKey("contentsTransform"_hb);
+}
+
+int64_t VORMaterialProperty::mappingChannel() const
+{
+    if (!isPresentationInstance())
+        return state<VORMaterialPropertyReserved>().mappingChannel;
+    return read<int64_t>([](const ZDREffectSlot* slot) { return int64_t(slot->uvSet); });
+}
+
+void VORMaterialProperty::setMappingChannel(int64_t channel)
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.model)
+        return own.model->setMappingChannel(channel);
+    own.mappingChannel = channel;
+    send(kSetMappingChannel, HBNumberCreate(channel).get());
+    didChangeValueForKey("mappingChannel"_hb);
+}
+
+// The sampler
+
+static HBRef<ZDRTextureSampler> createSampler(const VORMaterialPropertyReserved& own)
+{
+    auto sampler =
+        ZDRTextureSamplerCreateWithOptions(int32_t(own.minFilter), int32_t(own.magFilter),
+            int32_t(own.mipFilter), int32_t(own.wrapS), int32_t(own.wrapT), kZDRWrapModeRepeat);
+    ZDRTextureSamplerSetBorderColor(
+        sampler, own.borderColor ? HGColorGetZDRColor4(own.borderColor) : ZDRColor4{0, 0, 0, 1});
+    ZDRTextureSamplerSetAnisotropy(sampler, own.anisotropy);
+    return sampler;
+}
+
+void VORMaterialProperty::sendSampler()
+{
+    send(kSetSampler, createSampler(state<VORMaterialPropertyReserved>()).get());
+}
+
+template <auto field, auto shownField> auto VORMaterialProperty::samplerValue() const
+{
+    if (!isPresentationInstance())
+        return state<VORMaterialPropertyReserved>().*field;
+    using Value = std::decay_t<decltype(state<VORMaterialPropertyReserved>().*field)>;
+    return read<Value>(
+        [](const ZDREffectSlot* slot) { return Value(samplerOf(slot)->*shownField); });
+}
+
+template <auto field, class T>
+void VORMaterialProperty::setSamplerValue(const T& value, HBString* key)
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.model)
+        return own.model->setSamplerValue<field>(value, key);
+    if (own.*field == value)
+        return;
+    own.*field = value;
+    sendSampler();
+    didChangeValueForKey(key);
+}
+
+VORWrapMode VORMaterialProperty::wrapS() const
+{
+    return VORWrapMode(
+        samplerValue<&VORMaterialPropertyReserved::wrapS, &ZDRTextureSampler::wrapS>());
+}
+
+void VORMaterialProperty::setWrapS(VORWrapMode mode)
+{
+    setSamplerValue<&VORMaterialPropertyReserved::wrapS>(int64_t(mode), "wrapS"_hb);
+}
+
+VORWrapMode VORMaterialProperty::wrapT() const
+{
+    return VORWrapMode(
+        samplerValue<&VORMaterialPropertyReserved::wrapT, &ZDRTextureSampler::wrapT>());
+}
+
+void VORMaterialProperty::setWrapT(VORWrapMode mode)
+{
+    setSamplerValue<&VORMaterialPropertyReserved::wrapT>(int64_t(mode), "wrapT"_hb);
+}
+
+VORFilterMode VORMaterialProperty::minificationFilter() const
+{
+    return VORFilterMode(
+        samplerValue<&VORMaterialPropertyReserved::minFilter, &ZDRTextureSampler::minFilter>());
+}
+
+void VORMaterialProperty::setMinificationFilter(VORFilterMode mode)
+{
+    setSamplerValue<&VORMaterialPropertyReserved::minFilter>(
+        int64_t(mode), "minificationFilter"_hb);
+}
+
+VORFilterMode VORMaterialProperty::magnificationFilter() const
+{
+    return VORFilterMode(
+        samplerValue<&VORMaterialPropertyReserved::magFilter, &ZDRTextureSampler::magFilter>());
+}
+
+void VORMaterialProperty::setMagnificationFilter(VORFilterMode mode)
+{
+    setSamplerValue<&VORMaterialPropertyReserved::magFilter>(
+        int64_t(mode), "magnificationFilter"_hb);
+}
+
+VORFilterMode VORMaterialProperty::mipFilter() const
+{
+    return VORFilterMode(
+        samplerValue<&VORMaterialPropertyReserved::mipFilter, &ZDRTextureSampler::mipFilter>());
+}
+
+void VORMaterialProperty::setMipFilter(VORFilterMode mode)
+{
+    setSamplerValue<&VORMaterialPropertyReserved::mipFilter>(int64_t(mode), "mipFilter"_hb);
+}
+
+double VORMaterialProperty::maxAnisotropy() const
+{
+    double anisotropy =
+        samplerValue<&VORMaterialPropertyReserved::anisotropy, &ZDRTextureSampler::anisotropy>();
+    return anisotropy == 0 ? FLT_MAX : anisotropy;
+}
+
+void VORMaterialProperty::setMaxAnisotropy(double anisotropy)
+{
+    setSamplerValue<&VORMaterialPropertyReserved::anisotropy>(
+        float(anisotropy), "maxAnisotropy"_hb);
+}
+
+HBRef<HGColor> VORMaterialProperty::borderColor() const
+{
+    if (!isPresentationInstance())
+        return state<VORMaterialPropertyReserved>().borderColor;
+    return read<HBRef<HGColor>>([](const ZDREffectSlot* slot) {
+        return HGColorCreateWithZDRColor4(samplerOf(slot)->borderColor);
+    });
+}
+
+void VORMaterialProperty::setBorderColor(const HBRef<HGColor>& color)
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.model)
+        return own.model->setBorderColor(color);
+    if (HBEqual(own.borderColor, color))
+        return;
+    own.borderColor = color;
+    auto shown = ZDRValueFromColor(color ? color : HGColorCreate(0, 0, 0));
+    auto sampler = createSampler(own);
+    send(kSetBorderColor, HBArrayCreate({shown, sampler}).get(), "borderColor");
+    didChangeValueForKey("borderColor"_hb);
+}
+
+// Copies
+
+// Contents first: a colour under a picture is kept, too.
+void VORMaterialProperty::copyPropertiesFrom(const HBRef<VORMaterialProperty>& other)
+{
+    setColor(other->color());
+    setContents(other->contents());
+    setMinificationFilter(other->minificationFilter());
+    setMagnificationFilter(other->magnificationFilter());
+    setMipFilter(other->mipFilter());
+    setContentsTransform(other->contentsTransform());
+    setWrapS(other->wrapS());
+    setWrapT(other->wrapT());
+    setIntensity(other->intensity());
+    setBorderColor(other->borderColor());
+    setProceduralContents(other->proceduralContents());
+    setMappingChannel(other->mappingChannel());
+}
+
+// Pictures
+
+// What the cache finds a picture by. It must not change.
+static HBRef<HBObject> cacheKey(const HBRef<HBObject>& image)
+{
+    if (auto text = HBCast<HBString>(image))
+        return HBStringCreateCopy(text);
+    if (auto data = HBCast<HBData>(image))
+        return HBDataCreateCopy(data);
+    if (auto list = HBCast<HBArray>(image))
+        return HBArrayCreateCopy(list);
+    return image;
+}
+
+static HBRef<ZDRImage> createImageWithText(HBString* text)
+{
+    auto url = HBURLCreate(text->text());
+    return url && url->copyScheme() ? ZDRImageCreateWithURL(url) : ZDRImageCreateWithPath(text);
+}
+
+static HBRef<ZDRImage> createCubeMap(const HBArray* faces)
+{
+    static HBString* const keys[] = {kZDRImageSubImage1, kZDRImageSubImage2, kZDRImageSubImage3,
+        kZDRImageSubImage4, kZDRImageSubImage5, kZDRImageSubImage6};
+    auto result = ZDRImageCreateWithType(kZDRImageTypeCube);
+    int64_t count = std::min<int64_t>(faces->count(), std::size(keys));
+    for (int64_t i = 0; i < count; i++) {
+        if (auto face = VORMaterialProperty::copyZDRImageFromImage(faces->at(i)))
+            ZDRImageSetAttribute(result, keys[i], face);
+        else
+            ZDRLogWarn("copyZDRImageFromImage: invalid sub-image\n");
+    }
+    return result;
+}
+
+static HBRef<ZDRImage> createImage(const HBRef<HBObject>& image)
+{
+    if (auto text = HBCast<HBString>(image))
+        return createImageWithText(text);
+    if (auto url = HBCast<HBURL>(image))
+        return ZDRImageCreateWithURL(url);
+    if (auto faces = HBCast<HBArray>(image))
+        return createCubeMap(faces);
+    if (auto data = HBCast<HBData>(image))
+        return ZDRImageCreateWithData(data);
+    if (auto picture = HBCast<HGImage>(image))
+        return ZDRImageCreateWithHGImage(picture);
+    return nullptr;
+}
+
+HBRef<ZDRImage> VORMaterialProperty::copyZDRImageFromImage(const HBRef<HBObject>& image)
+{
+    if (!image || HBCast<ZDRImage>(image))
+        return HBCast<ZDRImage>(image);
+    if (auto bitmap = HBCast<HGBitmap>(image)) // as it is now
+        return ZDRImageCreateWithHGImage(HGBitmapCopyImage(bitmap).get());
+    auto key = cacheKey(image);
+    if (auto known = ZDRImageGetCachedImageForSource(key))
+        return known;
+    auto created = createImage(key);
+    if (!created)
+        return nullptr;
+    if (created->type != kZDRImageTypeCube)
+        ZDRImageCacheBitmap(created);
+    ZDRImageCacheImageWithSource(created, key);
+    return created;
+}
+
+HBRef<HBObject> VORMaterialProperty::copyImageFromZDRImage(ZDRImage* image)
+{
+    if (ZDRImageIsDDS(image))
+        return nullptr;
+    ZDRResourceCache* cache = ZDRResourceCacheGetSharedInstance();
+    if (auto source = ZDRResourceCacheGetSource(cache, image))
+        return source;
+    if (HBURL* url = ZDRImageGetURL(image))
+        return url;
+    auto picture = ZDRImageCopyHGImage(image);
+    if (picture)
+        ZDRResourceCacheAddResource(cache, picture, image);
+    return picture;
+}
+
+HBRef<HGImage> VORCopyHGImageFromImage(HBObject* object)
+{
+    if (auto bitmap = HBCast<HGBitmap>(object))
+        return HGBitmapCopyImage(bitmap);
+    return HBCast<HGImage>(object);
+}

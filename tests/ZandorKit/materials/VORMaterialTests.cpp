@@ -1,0 +1,330 @@
+#include "Host/Base/HBFile.h"
+#include "Host/Base/HBNotificationCenter.h"
+#include "Host/Graphics/HGBitmap.h"
+#include "Host/Graphics/HGImageWriter.h"
+#include "ZandorKit/Vorlane.h"
+#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Core/ZDREffectSlot.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
+#include "ZandorRuntime/Transactions/ZDRTransaction.h"
+
+#include "LogLines.h"
+#include "SceneRenderer.h"
+
+#include <epoxy/gl.h>
+#include <filesystem>
+
+// Pixels are (red, green, blue, alpha).
+static const Pixel kRed{255, 0, 0, 255}, kGreen{0, 255, 0, 255}, kBlue{0, 0, 255, 255},
+    kWhite{255, 255, 255, 255}, kBlack{0, 0, 0, 255};
+
+// Red and green above blue and white.
+static HBRef<HGImage> fourColors()
+{
+    static const uint8_t bytes[] = {
+        255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 255, 255};
+    return HGImageCreate({.width = 2, .height = 2, .bytesPerRow = 8}, bytes, sizeof bytes);
+}
+
+// A square of side 2 with an unlit material, which covers columns and rows 16 to 47. Each test runs
+// in both profiles.
+class VORMaterials : public testing::TestWithParam<int32_t> {
+protected:
+    HBRef<VORScene> scene = VORScene::scene();
+    HBRef<VORMaterial> material = VORMaterial::material();
+    HBRef<VORNode> square = VORNode::nodeWithNodeRef(makePlane(ZDRColor4{1, 1, 1, 1}).get());
+    std::unique_ptr<SceneRenderer> renderer;
+
+    VORMaterials()
+    {
+        material->setLightingModelName(VORLightingModelConstant);
+        square->geometry()->setFirstMaterial(material);
+        auto eye = VORNode::node();
+        eye->setCamera(VORCamera::camera());
+        eye->camera()->setUsesOrthographicProjection(true);
+        eye->camera()->setOrthographicScale(2);
+        eye->setPosition({0, 0, 5});
+        scene->rootNode()->addChildNode(square);
+        scene->rootNode()->addChildNode(eye);
+    }
+
+    void draw(double time = 0)
+    {
+        VORTransaction::flush();
+        if (!renderer) {
+            renderer = std::make_unique<SceneRenderer>(GetParam(), scene->sceneRef());
+            renderer->background = {0, 0, 0, 1};
+        }
+        auto core = scene->sceneRef();
+        ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(core));
+        ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(core), start + time, 0);
+        renderer->frame();
+    }
+    Pixel at(int64_t x, int64_t y) { return renderer->at(x, y); }
+    void expectFourColors(const char* what)
+    {
+        draw();
+        EXPECT_EQ(at(20, 20), kRed) << what;
+        EXPECT_EQ(at(43, 20), kGreen) << what;
+        EXPECT_EQ(at(20, 43), kBlue) << what;
+        EXPECT_EQ(at(43, 43), kWhite) << what;
+        EXPECT_EQ(at(8, 8), kBlack) << what;
+    }
+
+    // In a linear transaction of one second.
+    template <class Change> void animate(Change&& change)
+    {
+        VORTransaction::flush();
+        VORTransaction::begin();
+        VORTransaction::setAnimationDuration(1);
+        VORTransaction::setAnimationTimingFunction(
+            HCMediaTimingFunctionCreateWithName("linear"_hb));
+        change();
+        VORTransaction::commit();
+        start = ZDRTransactionGetAtomicTime();
+    }
+    double start = 0;
+};
+INSTANTIATE_TEST_SUITE_P(, VORMaterials, testing::Values(kHGLProfileLegacy, kHGLProfile3_2Core),
+    [](const auto& info) { return info.param ? "Core" : "Legacy"; });
+
+TEST_P(VORMaterials, ShowAPictureInAnyForm)
+{
+    auto folder = std::filesystem::temp_directory_path() / "vorlane materials";
+    std::filesystem::create_directory(folder);
+    auto path = (folder / "four colors.png").string();
+    auto picture = fourColors();
+    HBRef<HBData> encoded = HGImageCopyEncoded(picture, HGFileFormat::PNG);
+    ASSERT_TRUE(HBFileWrite(path, encoded));
+    auto bitmap = HGBitmapCreate(2, 2);
+    bitmap->drawImage(picture, {0, 0, 2, 2});
+
+    material->diffuse()->setMagnificationFilter(VORNearestFiltering);
+    material->diffuse()->setMinificationFilter(VORNearestFiltering);
+    const std::pair<const char*, HBRef<HBObject>> forms[] = {
+        {"path", HBRef<HBObject>(HBStringCreate(path))},
+        {"URL", HBRef<HBObject>(HBURLCreateWithFileSystemPath(path))},
+        {"data", HBRef<HBObject>(encoded)},
+        {"image", HBRef<HBObject>(picture)},
+        {"bitmap", HBRef<HBObject>(bitmap)},
+    };
+    for (auto& [name, form] : forms) {
+        material->diffuse()->setContents(HGColorCreate(0.5, 0.5, 0.5));
+        material->diffuse()->setContents(form);
+        expectFourColors(name);
+        EXPECT_EQ(material->diffuse()->contents(), form);
+    }
+    auto other = VORMaterial::materialWithContents(forms[0].second);
+    material->diffuse()->setContents(forms[0].second);
+    VORTransaction::flush();
+    EXPECT_EQ(other->diffuse()->effectSlot()->image, material->diffuse()->effectSlot()->image);
+
+    // Repeated twice in both directions.
+    material->diffuse()->setWrapS(VORWrapModeRepeat);
+    material->diffuse()->setWrapT(VORWrapModeRepeat);
+    material->diffuse()->setContentsTransform({{2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 1}});
+    draw();
+    for (int64_t x : {16, 32}) {
+        for (int64_t y : {16, 32}) {
+            EXPECT_EQ(at(x + 4, y + 4), kRed);
+            EXPECT_EQ(at(x + 12, y + 4), kGreen);
+            EXPECT_EQ(at(x + 4, y + 12), kBlue);
+        }
+    }
+    std::filesystem::remove_all(folder);
+}
+
+struct LowerHalf : VORProceduralContents {
+    ZDRVector2 contentSize() const override { return {32, 32}; }
+    void drawInContext(HGLContext*, double) override
+    {
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(0, 0, 32, 16);
+        glClearColor(1, 0, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glScissor(0, 16, 32, 16);
+        glClearColor(0, 1, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glViewport(0, 0, 1, 1);
+        glUseProgram(0);
+        glDisable(GL_DEPTH_TEST);
+        glBindVertexArray(0);
+    }
+};
+
+TEST_P(VORMaterials, ShowWhatTheApplicationDraws)
+{
+    auto far = VORNode::nodeWithNodeRef(makePlane(ZDRColor4{0, 0, 1, 1}).get());
+    far->setPosition({1, 0, -1});
+    far->setRenderingOrder(1);
+    scene->rootNode()->addChildNode(far);
+    material->diffuse()->setProceduralContents(HBCreate<LowerHalf>());
+    for (int frame = 0; frame < 2; frame++) {
+        draw(frame);
+        EXPECT_EQ(at(30, 20), kRed);
+        EXPECT_EQ(at(30, 43), kGreen);
+        EXPECT_EQ(at(40, 43), kGreen); // the blue one is behind it
+        EXPECT_EQ(at(52, 30), kBlue);
+    }
+    material->diffuse()->setProceduralContents(nullptr);
+    draw();
+    EXPECT_EQ(at(30, 20), kWhite);
+}
+
+TEST_P(VORMaterials, LoseNoChange)
+{
+    LogLines log;
+    material->diffuse()->setColor(HGColorCreate(0, 0, 0));
+    auto core = material->materialRef();
+    VORTransaction::flush();
+    material = nullptr;
+    square->geometry()->setFirstMaterial(VORMaterial::materialWithMaterialRef(core));
+    animate([&] {
+        VORMaterial::materialWithMaterialRef(core)->diffuse()->setColor(HGColorCreate(1, 1, 1));
+    });
+    draw(0.5);
+    EXPECT_NEAR(at(30, 30)[0], 128, 1);
+
+    auto fresh = VORMaterial::materialWithMaterialRef(core)->specular();
+    fresh->setBorderColor(HGColorCreate(1, 0, 0));
+    fresh->setMaxAnisotropy(8);
+    fresh->setWrapS(VORWrapModeClampToBorder);
+    VORTransaction::flush();
+    auto shown = fresh->presentationMaterialProperty();
+    EXPECT_TRUE(HBEqual(shown->borderColor(), HGColorCreate(1, 0, 0)));
+    EXPECT_EQ(shown->maxAnisotropy(), 8);
+    EXPECT_EQ(shown->wrapS(), VORWrapModeClampToBorder);
+
+    auto light = VORLight::light();
+    animate([&] {
+        light->gobo()->setIntensity(0.5);
+        scene->background()->setIntensity(0.5);
+        VORMaterial::materialWithMaterialRef(core)->setIndexOfRefraction(1.5);
+    });
+    EXPECT_EQ(log.take(), std::vector<std::string>());
+}
+
+TEST_P(VORMaterials, GiveValuesToUniforms)
+{
+    material->setShaderModifiers(HBDictionaryCreate({{VORShaderModifierEntryPointSurface,
+        "uniform float level;\n_surface.diffuse.rgb *= level;"_hb}}));
+    material->setValue(0.25, "level"_hb);
+    draw();
+    EXPECT_NEAR(at(30, 30)[0], 64, 1);
+    animate([&] { material->setValue(0.75, "level"_hb); });
+    draw(0.5);
+    EXPECT_NEAR(at(30, 30)[0], 128, 1);
+    EXPECT_EQ(material->valueForKey<double>("level"_hb), 0.75);
+    EXPECT_NEAR(material->presentationMaterial()->valueForKey<double>("level"_hb), 0.5, 1e-6);
+
+    // A sampler, of which a copy has one of its own.
+    material->setShaderModifiers(HBDictionaryCreate({{VORShaderModifierEntryPointSurface,
+        "uniform sampler2D mask;\n"
+        "_surface.diffuse = texture2D(mask, _surface.diffuseTexcoord);"_hb}}));
+    auto mask = VORMaterialProperty::materialPropertyWithContents(fourColors());
+    mask->setMagnificationFilter(VORNearestFiltering);
+    material->setValue(mask, "mask"_hb);
+    expectFourColors("sampler");
+    auto copy = material->copy();
+    square->geometry()->setFirstMaterial(copy);
+    mask->setContents(HGImageCreate({.width = 1, .height = 1, .bytesPerRow = 4}, "\0\0\0\xff", 4));
+    expectFourColors("copy");
+    square->geometry()->setFirstMaterial(material);
+    draw();
+    EXPECT_EQ(at(20, 20), kBlack);
+}
+
+TEST_P(VORMaterials, DrawWithAProgramOfTheApplication)
+{
+    bool isCore = GetParam() == kHGLProfile3_2Core;
+    auto program = VORProgram::program();
+    program->setVertexShader(isCore ? "#version 150\nin vec4 place; uniform mat4 all;\n"
+                                      "void main() { gl_Position = all * place; }"_hb
+                                    : "attribute vec4 place; uniform mat4 all;\n"
+                                      "void main() { gl_Position = all * place; }"_hb);
+    program->setFragmentShader(isCore
+            ? "#version 150\nuniform vec4 paint; out vec4 color;\nvoid main() { color = paint; }"_hb
+            : "uniform vec4 paint;\nvoid main() { gl_FragColor = paint; }"_hb);
+    program->setSemantic(VORGeometrySourceSemanticVertex, "place"_hb);
+    program->setSemantic(VORModelViewProjectionTransform, "all"_hb);
+    material->setProgram(program);
+    material->handleBindingOfSymbol(
+        "paint"_hb, [](uint32_t, int32_t location, const auto&, const auto&) {
+            glUniform4f(location, 0, 1, 0, 1);
+        });
+    draw();
+    EXPECT_EQ(at(30, 30), kGreen);
+
+    // The runtime keeps what it needs, and a new public object goes on with it.
+    auto core = material->materialRef();
+    square->geometry()->removeAllMaterials();
+    square->geometry()->setFirstMaterial(VORMaterial::materialWithMaterialRef(core));
+    material = nullptr;
+    draw();
+    EXPECT_EQ(at(30, 30), kGreen);
+    auto again = VORMaterial::materialWithMaterialRef(core);
+    EXPECT_EQ(again->program(), program);
+    again->setProgram(nullptr);
+    draw();
+    EXPECT_EQ(at(30, 30), kWhite);
+}
+
+static constinit HBClass attachmentObserverClass{.name = "AttachmentObserver"};
+
+struct AttachmentObserver : HBObject {
+    static constexpr HBClass& kClass = attachmentObserverClass;
+
+    HBRef<HBDictionary> attached, detached; // the last ones
+
+    static void hear(
+        HBNotificationCenter*, HBObject* observer, HBString* name, const void* object, HBObject*)
+    {
+        auto self = static_cast<AttachmentObserver*>(observer);
+        auto information = static_cast<const HBDictionary*>(object);
+        (HBEqual(name, VORAttachTextureNotification) ? self->attached : self->detached) =
+            HBDictionaryCreateCopy(information);
+    }
+};
+
+TEST(VORMaterialAttachments, AreAnnouncedWhileTheyHaveATexture)
+{
+    auto observer = HBCreate<AttachmentObserver>();
+    for (HBString* name : {VORAttachTextureNotification, VORDetachTextureNotification})
+        HBNotificationAddObserver(observer, AttachmentObserver::hear, name, nullptr);
+    auto context = HGLContextCreate(HGLPixelFormatChoose(kHGLProfileLegacy, 0, 0, 0).get());
+    struct Case {
+        uint32_t name, target;
+        double width;
+        bool isTexture;
+    };
+    for (auto [name, target, width, isTexture] :
+        {Case{7, GL_TEXTURE_2D, 64, true}, Case{0, GL_TEXTURE_2D, 64, false}, Case{7, 0, 64, false},
+            Case{7, GL_TEXTURE_2D, 0, false}}) {
+        observer->attached = observer->detached = nullptr;
+        auto material = VORMaterial::material();
+        auto options = HBDictionaryCreate({{VORTextureOffsetXKey, HBNumberCreate(0.5).get()}});
+        auto attachment = VORTextureContentWithGLInfo(context, name, target, {width, 32}, options);
+        material->diffuse()->setContents(attachment);
+        EXPECT_EQ(material->diffuse()->contents().get(), attachment.get());
+        EXPECT_EQ(VORMaterialPropertiesWithAttachments().size(), 1u);
+        VORTransaction::flush();
+        EXPECT_EQ(observer->attached != nullptr, isTexture);
+        EXPECT_EQ(observer->detached != nullptr, !isTexture);
+        if (isTexture) {
+            EXPECT_EQ(observer->attached->get(VORContextKey), context);
+            EXPECT_EQ(observer->attached->get(VORMaterialPropertyKey), material->diffuse());
+            auto texture = observer->attached->get<ZDRTexture>(VORTextureKey);
+            double x, y;
+            ZDRTextureGetOffset(texture, &x, &y);
+            EXPECT_EQ(ZDRTextureGetID(texture), name);
+            EXPECT_EQ(x, 0.5);
+            EXPECT_EQ(y, 0);
+        }
+        material->diffuse()->setContents(HGColorCreate(1, 0, 0));
+        EXPECT_TRUE(VORMaterialPropertiesWithAttachments().empty());
+        VORTransaction::flush();
+        EXPECT_TRUE(observer->detached);
+    }
+    HBNotificationRemoveObserver(observer, nullptr, nullptr);
+}
