@@ -3,25 +3,23 @@
 // The command numbers of texts and shapes belong to one list.
 static constexpr VORMember kMembers[] = {
     VORValue<&VORExtrudedGeometry::primitiveType, &VORExtrudedGeometry::setPrimitiveType,
-        &VORExtrudedGeometryReserved::primitiveType,
-        VORShapeParameter<&ZDRShapeParameters::primitiveType>, ZDRShapeGeometrySetPrimitiveType>(
-        "primitiveType"_hb, 0, nullptr, kVORMemberHidden),
+        &VORExtrudedGeometryReserved::primitiveType, ZDRShapeGeometryGetPrimitiveType,
+        ZDRShapeGeometrySetPrimitiveType>("primitiveType"_hb, 0, nullptr, kVORMemberHidden),
     VORValue<&VORExtrudedGeometry::extrusionDepth, &VORExtrudedGeometry::setExtrusionDepth,
-        &VORExtrudedGeometryReserved::extrusionDepth,
-        VORShapeParameter<&ZDRShapeParameters::extrusionDepth>, ZDRShapeGeometrySetExtrusionDepth>(
+        &VORExtrudedGeometryReserved::extrusionDepth, ZDRShapeGeometryGetExtrusionDepth,
+        ZDRShapeGeometrySetExtrusionDepth>(
         "extrusionDepth"_hb, 1, "extrusionDepth"_hb, kVORMemberHidden),
     VORValue<&VORExtrudedGeometry::chamferProfile, &VORExtrudedGeometry::setChamferProfile,
-        &VORExtrudedGeometryReserved::chamferProfile,
-        VORShapeParameter<&ZDRShapeParameters::chamferProfile>,
+        &VORExtrudedGeometryReserved::chamferProfile, ZDRShapeGeometryGetPeerChamferProfile,
         ZDRShapeGeometrySetPeerChamferProfile>("chamferProfile"_hb, 2, nullptr, kVORMemberHidden),
     VORValue<&VORExtrudedGeometry::chamferRadius, &VORExtrudedGeometry::setChamferRadius,
-        &VORExtrudedGeometryReserved::chamferRadius,
-        VORShapeParameter<&ZDRShapeParameters::chamferRadius>, ZDRShapeGeometrySetChamferRadius>(
+        &VORExtrudedGeometryReserved::chamferRadius, ZDRShapeGeometryGetChamferRadius,
+        ZDRShapeGeometrySetChamferRadius>(
         "chamferRadius"_hb, 3, "chamferRadius"_hb, kVORMemberHidden),
     VORValue<&VORExtrudedGeometry::discretizedStraightLineMaxLength,
         &VORExtrudedGeometry::setDiscretizedStraightLineMaxLength,
         &VORExtrudedGeometryReserved::maxLength,
-        VORShapeParameter<&ZDRShapeParameters::maxDiscretizedStraightLineLength>,
+        ZDRShapeGeometryGetMaxDiscretizedStraightLineLength,
         ZDRShapeGeometrySetMaxDiscretizedStraightLineLength>(
         "discretizedStraightLineMaxLength"_hb, 6, nullptr, kVORMemberHidden),
 };

@@ -19,16 +19,6 @@ template <> struct VORStored<HBRef<HGPath>> {
     static bool canApply(const Path&) { return true; }
     static HBRef<HBObject> arguments(const Path& path) { return path; }
     static Path fromArguments(HBObject* path) { return static_cast<HGPath*>(path); }
-    static Path fromRuntime(const Path& path) { return path; }
+    static Path fromRuntime(HGPath* path) { return path; }
     static HGPath* toRuntime(const Path& path) { return path; }
 };
-
-// A field of the runtime's parameters, as the table of a class asks for it.
-template <auto member> auto VORShapeParameter(const ZDRShapeGeometry* geometry)
-{
-    return geometry->shape.*member;
-}
-template <auto member> auto VORTextLayoutParameter(const ZDRTextGeometry* geometry)
-{
-    return geometry->layout.*member;
-}

@@ -10,10 +10,10 @@ struct VORShapeReserved : VORExtrudedGeometryReserved {
 
 static constexpr VORMember kMembers[] = {
     VORValue<&VORShape::chamferMode, &VORShape::setChamferMode, &VORShapeReserved::chamferMode,
-        VORShapeParameter<&ZDRShapeParameters::chamferMode>, ZDRShapeGeometrySetChamferMode>(
+        ZDRShapeGeometryGetChamferMode, ZDRShapeGeometrySetChamferMode>(
         "chamferMode"_hb, 4, nullptr, kVORMemberHidden),
     VORValue<&VORShape::path, &VORShape::setPath, &VORShapeReserved::path,
-        VORShapeParameter<&ZDRShapeParameters::path>, ZDRShapeGeometrySetPeerPath>(
+        ZDRShapeGeometryGetPeerPath, ZDRShapeGeometrySetPeerPath>(
         "path"_hb, 7, nullptr, kVORMemberHidden),
 };
 

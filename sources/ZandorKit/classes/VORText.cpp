@@ -31,7 +31,7 @@ template <> struct VORStored<HBRef<HBObject>> {
     static bool canApply(const Text&) { return true; }
     static HBRef<HBObject> arguments(const Text& text) { return text; }
     static Text fromArguments(HBObject* text) { return text; }
-    static Text fromRuntime(const Text& text) { return text; }
+    static Text fromRuntime(HBObject* text) { return text; }
     static HBObject* toRuntime(const Text& text) { return text; }
 };
 
@@ -42,7 +42,7 @@ template <> struct VORStored<HBRef<HTFont>> {
     static bool canApply(const Font&) { return true; }
     static HBRef<HBObject> arguments(const Font& font) { return font; }
     static Font fromArguments(HBObject* font) { return static_cast<HTFont*>(font); }
-    static Font fromRuntime(const Font& font) { return font; }
+    static Font fromRuntime(HTFont* font) { return font; }
     static HTFont* toRuntime(const Font& font) { return font; }
 };
 
@@ -58,8 +58,9 @@ template <> struct VORStored<Frame> {
 
 static Frame containerFrame(const ZDRTextGeometry* geometry)
 {
-    const ZDRTextLayout& layout = geometry->layout;
-    return layout.useCustomContainerFrame ? Frame(layout.containerFrame) : std::nullopt;
+    if (!ZDRTextGeometryGetUseCustomContainerFrame(geometry))
+        return std::nullopt;
+    return ZDRTextGeometryGetCustomContainerFrame(geometry);
 }
 
 static void setContainerFrame(ZDRTextGeometry* geometry, const Frame& frame)
@@ -68,35 +69,29 @@ static void setContainerFrame(ZDRTextGeometry* geometry, const Frame& frame)
     ZDRTextGeometrySetCustomContainerFrame(geometry, *frame);
 }
 
-static bool hasSeparateElements(const ZDRTextGeometry* geometry)
-{
-    return geometry->useSeparateGeometryElements;
-}
-
 static constexpr VORMember kMembers[] = {
     VORValue<&VORText::flatness, &VORText::setFlatness, &VORTextReserved::flatness,
-        VORShapeParameter<&ZDRShapeParameters::flatness>, ZDRShapeGeometrySetFlatness>(
+        ZDRShapeGeometryGetFlatness, ZDRShapeGeometrySetFlatness>(
         "flatness"_hb, 5, "flatness"_hb, kVORMemberHidden),
     VORValue<&VORText::string, &VORText::setString, &VORTextReserved::string,
-        VORTextLayoutParameter<&ZDRTextLayout::string>, ZDRTextGeometrySetString>(
+        ZDRTextGeometryGetString, ZDRTextGeometrySetString>(
         "string"_hb, 8, nullptr, kVORMemberHidden),
-    VORValue<&VORText::font, &VORText::setFont, &VORTextReserved::font,
-        VORTextLayoutParameter<&ZDRTextLayout::font>, ZDRTextGeometrySetFont>(
-        "font"_hb, 9, nullptr, kVORMemberHidden | kVORMemberNotCopied),
+    VORValue<&VORText::font, &VORText::setFont, &VORTextReserved::font, ZDRTextGeometryGetFont,
+        ZDRTextGeometrySetFont>("font"_hb, 9, nullptr, kVORMemberHidden | kVORMemberNotCopied),
     VORValue<&VORText::isWrapped, &VORText::setWrapped, &VORTextReserved::wrapped,
-        VORTextLayoutParameter<&ZDRTextLayout::wrapped>, ZDRTextGeometrySetWrapped>(
+        ZDRTextGeometryGetWrapped, ZDRTextGeometrySetWrapped>(
         "wrapped"_hb, 10, nullptr, kVORMemberHidden),
     VORValue<&VORText::containerFrame, &VORText::setContainerFrame,
         &VORTextReserved::containerFrame, containerFrame, setContainerFrame>(
         "containerFrame"_hb, 11, nullptr, kVORMemberHidden | kVORMemberNotCopied),
     VORValue<&VORText::truncationMode, &VORText::setTruncationMode,
-        &VORTextReserved::truncationMode, VORTextLayoutParameter<&ZDRTextLayout::truncationMode>,
+        &VORTextReserved::truncationMode, ZDRTextGeometryGetTruncationMode,
         ZDRTextGeometrySetTruncationMode>("truncationMode"_hb, 12, nullptr, kVORMemberHidden),
     VORValue<&VORText::alignmentMode, &VORText::setAlignmentMode, &VORTextReserved::alignmentMode,
-        VORTextLayoutParameter<&ZDRTextLayout::alignmentMode>, ZDRTextGeometrySetAlignmentMode>(
+        ZDRTextGeometryGetAlignmentMode, ZDRTextGeometrySetAlignmentMode>(
         "alignmentMode"_hb, 13, nullptr, kVORMemberHidden),
     VORValue<&VORText::wantsSeparateGeometryElements, &VORText::setWantsSeparateGeometryElements,
-        &VORTextReserved::separateElements, hasSeparateElements,
+        &VORTextReserved::separateElements, ZDRTextGeometryGetUseSeparateGeometryElements,
         ZDRTextGeometrySetUseSeparateGeometryElements>(
         "_wantsSeparateGeometryElements"_hb, 14, nullptr, kVORMemberHidden),
     VORProperty<&VORText::textSize>("textSize"_hb, kVORMemberHidden),

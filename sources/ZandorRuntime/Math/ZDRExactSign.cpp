@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Math/ZDRExactSign.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -83,7 +84,7 @@ Sum<16> square(const Way& a)
     return result;
 }
 
-// Plain arithmetic. Null when the sum could be rounding alone.
+// Plain arithmetic. False when the sum could be rounding alone.
 template <class Number>
 bool decideCircle(const ZDRVector2& a, const ZDRVector2& b, const ZDRVector2& c,
     const ZDRVector2& point, int* sign)
@@ -112,17 +113,30 @@ int ZDRSignOfTurn(const ZDRVector2& a, const ZDRVector2& b, const ZDRVector2& c)
     return cross({c, a}, {c, b}).sign();
 }
 
-int ZDRSignInCircumcircle(
+bool ZDRCircumcircleContainsPoint(
     const ZDRVector2& a, const ZDRVector2& b, const ZDRVector2& c, const ZDRVector2& point)
 {
     int sign;
     if (decideCircle<double>(a, b, c, point, &sign)
         || decideCircle<long double>(a, b, c, point, &sign))
-        return sign;
+        return sign > 0;
     Way toA{point, a}, toB{point, b}, toC{point, c};
     Sum<3 * 2 * 16 * 16> sum;
     sum.addProduct(square(toA), cross(toB, toC));
     sum.addProduct(square(toB), cross(toC, toA));
     sum.addProduct(square(toC), cross(toA, toB));
-    return sum.sign();
+    return sum.sign() > 0;
+}
+
+static bool rangesMeet(double a, double b, double c, double d)
+{
+    return std::min(a, b) <= std::max(c, d) && std::min(c, d) <= std::max(a, b);
+}
+
+bool ZDRSegmentIntersectsSegment(
+    const ZDRVector2& a, const ZDRVector2& b, const ZDRVector2& c, const ZDRVector2& d)
+{
+    return rangesMeet(a.x, b.x, c.x, d.x) && rangesMeet(a.y, b.y, c.y, d.y)
+        && ZDRSignOfTurn(a, b, c) * ZDRSignOfTurn(a, b, d) <= 0
+        && ZDRSignOfTurn(c, d, a) * ZDRSignOfTurn(c, d, b) <= 0;
 }

@@ -8,7 +8,11 @@
 // 1 when the way from `a` over `b` to `c` turns left, 0 when all lie on one line.
 int ZDRSignOfTurn(const ZDRVector2& a, const ZDRVector2& b, const ZDRVector2& c);
 
-// 1 when `point` lies inside the circle through the corners of a counter-clockwise triangle, 0 when
-// it lies on it.
-int ZDRSignInCircumcircle(
+// Whether a point lies inside the circle through the corners of a counter-clockwise triangle, and
+// not on it.
+bool ZDRCircumcircleContainsPoint(
     const ZDRVector2& a, const ZDRVector2& b, const ZDRVector2& c, const ZDRVector2& point);
+
+// Also when they only touch.
+bool ZDRSegmentIntersectsSegment(
+    const ZDRVector2& a, const ZDRVector2& b, const ZDRVector2& c, const ZDRVector2& d);

@@ -8,7 +8,7 @@
 // The mesh
 
 // Nodes are told when a parameter changes, and not again when the mesh is there.
-static void validate(ZDRGeometry* object)
+static void ZDRShapeGeometryValidate(ZDRGeometry* object)
 {
     auto geometry = static_cast<ZDRShapeGeometry*>(object);
     if (geometry->mesh && !geometry->pendingMesh)
@@ -23,7 +23,8 @@ static void validate(ZDRGeometry* object)
         : geometry->words->createMesh(geometry, parameters);
 }
 
-static HBRef<ZDRMesh> getMeshWith(ZDRShapeGeometry* geometry, const ZDRTextParameters& parameters)
+static HBRef<ZDRMesh> ZDRShapeGeometryMeshForBoundingBox(
+    ZDRShapeGeometry* geometry, const ZDRTextParameters& parameters)
 {
     if (geometry->mesh && ZDRShapeGeometryGetZDRKitParameters(geometry) == parameters)
         return geometry->mesh;
@@ -37,14 +38,14 @@ static HBRef<ZDRMesh> getMeshWith(ZDRShapeGeometry* geometry, const ZDRTextParam
 bool ZDRShapeGeometryGetBoundingBox(ZDRShapeGeometry* geometry, const ZDRTextParameters& parameters,
     ZDRVector3* minimum, ZDRVector3* maximum)
 {
-    auto mesh = getMeshWith(geometry, parameters);
+    auto mesh = ZDRShapeGeometryMeshForBoundingBox(geometry, parameters);
     return mesh && ZDRGetBoundingBox(mesh, false, minimum, maximum);
 }
 
 bool ZDRShapeGeometryGetBoundingSphere(
     ZDRShapeGeometry* geometry, const ZDRTextParameters& parameters, ZDRSphere* sphere)
 {
-    auto mesh = getMeshWith(geometry, parameters);
+    auto mesh = ZDRShapeGeometryMeshForBoundingBox(geometry, parameters);
     return mesh && ZDRGetBoundingSphere(mesh, false, sphere);
 }
 
@@ -54,7 +55,7 @@ void ZDRShapeGeometryInit(ZDRShapeGeometry* geometry, const ZDRShapeGeometryWord
 {
     ZDRGeometryInit(geometry);
     ZDRGeometryAppendMaterial(geometry, ZDRMaterialCreate().get());
-    ZDRGeometrySetValidationCallBack(geometry, validate);
+    ZDRGeometrySetValidationCallBack(geometry, ZDRShapeGeometryValidate);
     geometry->words = &words;
 }
 
@@ -74,7 +75,7 @@ static void initialize(HBObject* object)
 void ZDRShapeGeometrySetValue(HBObject* object, void* address, const void* bytes, int64_t length)
 {
     std::memcpy(address, bytes, size_t(length));
-    ZDRGeometrySetMesh(static_cast<ZDRShapeGeometry*>(object), nullptr);
+    ZDRShapeGeometryInvalidate(static_cast<ZDRShapeGeometry*>(object));
 }
 
 template <float ZDRShapeParameters::*member> static void* parameter(HBObject* object)
@@ -129,6 +130,51 @@ ZDRTextParameters ZDRShapeGeometryGetZDRKitParameters(const ZDRShapeGeometry* ge
     ZDRTextParameters parameters{geometry->shape, {}, false};
     geometry->words->getParameters(geometry, &parameters);
     return parameters;
+}
+
+int32_t ZDRShapeGeometryGetPrimitiveType(const ZDRShapeGeometry* geometry)
+{
+    return geometry->shape.primitiveType;
+}
+
+double ZDRShapeGeometryGetFlatness(const ZDRShapeGeometry* geometry)
+{
+    return geometry->shape.flatness;
+}
+
+double ZDRShapeGeometryGetExtrusionDepth(const ZDRShapeGeometry* geometry)
+{
+    return geometry->shape.extrusionDepth;
+}
+
+double ZDRShapeGeometryGetChamferRadius(const ZDRShapeGeometry* geometry)
+{
+    return geometry->shape.chamferRadius;
+}
+
+int32_t ZDRShapeGeometryGetChamferMode(const ZDRShapeGeometry* geometry)
+{
+    return geometry->shape.chamferMode;
+}
+
+double ZDRShapeGeometryGetMaxDiscretizedStraightLineLength(const ZDRShapeGeometry* geometry)
+{
+    return geometry->shape.maxDiscretizedStraightLineLength;
+}
+
+HGPath* ZDRShapeGeometryGetPeerPath(const ZDRShapeGeometry* geometry)
+{
+    return geometry->shape.path;
+}
+
+HGPath* ZDRShapeGeometryGetPeerChamferProfile(const ZDRShapeGeometry* geometry)
+{
+    return geometry->shape.chamferProfile;
+}
+
+void ZDRShapeGeometryInvalidate(ZDRShapeGeometry* geometry)
+{
+    ZDRGeometrySetMesh(geometry, nullptr);
 }
 
 void ZDRShapeGeometrySetPrimitiveType(ZDRShapeGeometry* geometry, int32_t type)

@@ -25,6 +25,14 @@ HBRef<ZDRShapeGeometry> ZDRShapeGeometryCreate(); // with one material, no path 
 uint32_t ZDRShapeGeometryGetTypeID();
 
 // Of shapes and texts. Nobody changes a path that has been set; it brings its flatness with it.
+int32_t ZDRShapeGeometryGetPrimitiveType(const ZDRShapeGeometry* geometry);
+double ZDRShapeGeometryGetFlatness(const ZDRShapeGeometry* geometry);
+double ZDRShapeGeometryGetExtrusionDepth(const ZDRShapeGeometry* geometry);
+double ZDRShapeGeometryGetChamferRadius(const ZDRShapeGeometry* geometry);
+int32_t ZDRShapeGeometryGetChamferMode(const ZDRShapeGeometry* geometry);
+double ZDRShapeGeometryGetMaxDiscretizedStraightLineLength(const ZDRShapeGeometry* geometry);
+HGPath* ZDRShapeGeometryGetPeerPath(const ZDRShapeGeometry* geometry);
+HGPath* ZDRShapeGeometryGetPeerChamferProfile(const ZDRShapeGeometry* geometry);
 void ZDRShapeGeometrySetPrimitiveType(ZDRShapeGeometry* geometry, int32_t type);
 void ZDRShapeGeometrySetFlatness(ZDRShapeGeometry* geometry, double flatness);
 void ZDRShapeGeometrySetExtrusionDepth(ZDRShapeGeometry* geometry, double depth);
@@ -33,6 +41,8 @@ void ZDRShapeGeometrySetChamferMode(ZDRShapeGeometry* geometry, int32_t mode);
 void ZDRShapeGeometrySetMaxDiscretizedStraightLineLength(ZDRShapeGeometry* geometry, double length);
 void ZDRShapeGeometrySetPeerPath(ZDRShapeGeometry* geometry, HGPath* path);
 void ZDRShapeGeometrySetPeerChamferProfile(ZDRShapeGeometry* geometry, HGPath* profile);
+
+void ZDRShapeGeometryInvalidate(ZDRShapeGeometry* geometry); // drops the mesh
 
 // All parameters, with a text's own. Those of a text mean nothing to a shape.
 ZDRTextParameters ZDRShapeGeometryGetZDRKitParameters(const ZDRShapeGeometry* geometry);

@@ -41,5 +41,5 @@ void ZDRShapeGeometryChange(ZDRShapeGeometry* geometry, T& member, const V& valu
     if (member == value)
         return;
     member = value;
-    ZDRGeometrySetMesh(geometry, nullptr);
+    ZDRShapeGeometryInvalidate(geometry);
 }

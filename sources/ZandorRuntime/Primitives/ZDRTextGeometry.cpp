@@ -34,7 +34,8 @@ static HBRef<HTAttributedString> createAttributedString(const ZDRTextLayout& lay
     return HTAttributedStringCreate(string ? string : ""_hb, font, styleOf(layout));
 }
 
-static HTFrame* getFrame(ZDRTextGeometry* geometry, const ZDRTextLayout& layout)
+static HTFrame* ZDRTextGeometryComputeHTFrameIfNeeded(
+    ZDRTextGeometry* geometry, const ZDRTextLayout& layout)
 {
     if (!geometry->frame || geometry->frameLayout != layout) {
         auto string = createAttributedString(layout);
@@ -50,8 +51,9 @@ static HTFrame* getFrame(ZDRTextGeometry* geometry, const ZDRTextLayout& layout)
 static HBRef<ZDRMesh> createMesh(ZDRShapeGeometry* geometry, const ZDRTextParameters& parameters)
 {
     const ZDRTextLayout& layout = parameters.layout;
-    auto frame =
-        ZDRTextFrameCreate(getFrame(static_cast<ZDRTextGeometry*>(geometry), layout), parameters);
+    auto frame = ZDRTextFrameCreate(
+        ZDRTextGeometryComputeHTFrameIfNeeded(static_cast<ZDRTextGeometry*>(geometry), layout),
+        parameters);
     HGPoint origin{layout.containerFrame.x, layout.containerFrame.y};
     return ZDRMeshCreateText(frame, parameters, parameters.useSeparateGeometryElements,
         layout.useCustomContainerFrame ? origin : HGPoint());
@@ -111,6 +113,46 @@ HBRef<HTFont> ZDRTextGeometryGetDefaultFont()
 }
 
 // Parameters
+
+HBObject* ZDRTextGeometryGetString(const ZDRTextGeometry* geometry)
+{
+    return geometry->layout.string;
+}
+
+HTFont* ZDRTextGeometryGetFont(const ZDRTextGeometry* geometry)
+{
+    return geometry->layout.font;
+}
+
+int32_t ZDRTextGeometryGetAlignmentMode(const ZDRTextGeometry* geometry)
+{
+    return geometry->layout.alignmentMode;
+}
+
+int32_t ZDRTextGeometryGetTruncationMode(const ZDRTextGeometry* geometry)
+{
+    return geometry->layout.truncationMode;
+}
+
+bool ZDRTextGeometryGetWrapped(const ZDRTextGeometry* geometry)
+{
+    return geometry->layout.wrapped;
+}
+
+bool ZDRTextGeometryGetUseCustomContainerFrame(const ZDRTextGeometry* geometry)
+{
+    return geometry->layout.useCustomContainerFrame;
+}
+
+HGRect ZDRTextGeometryGetCustomContainerFrame(const ZDRTextGeometry* geometry)
+{
+    return geometry->layout.containerFrame;
+}
+
+bool ZDRTextGeometryGetUseSeparateGeometryElements(const ZDRTextGeometry* geometry)
+{
+    return geometry->useSeparateGeometryElements;
+}
 
 void ZDRTextGeometrySetString(ZDRTextGeometry* geometry, HBObject* string)
 {

@@ -22,6 +22,14 @@ uint32_t ZDRTextGeometryGetTypeID();
 HBRef<HTFont> ZDRTextGeometryGetDefaultFont(); // Helvetica with 36 units to the em
 
 // Nobody changes a string that has been set.
+HBObject* ZDRTextGeometryGetString(const ZDRTextGeometry* geometry);
+HTFont* ZDRTextGeometryGetFont(const ZDRTextGeometry* geometry);
+int32_t ZDRTextGeometryGetAlignmentMode(const ZDRTextGeometry* geometry);
+int32_t ZDRTextGeometryGetTruncationMode(const ZDRTextGeometry* geometry);
+bool ZDRTextGeometryGetWrapped(const ZDRTextGeometry* geometry);
+bool ZDRTextGeometryGetUseCustomContainerFrame(const ZDRTextGeometry* geometry);
+HGRect ZDRTextGeometryGetCustomContainerFrame(const ZDRTextGeometry* geometry);
+bool ZDRTextGeometryGetUseSeparateGeometryElements(const ZDRTextGeometry* geometry);
 void ZDRTextGeometrySetString(ZDRTextGeometry* geometry, HBObject* string);
 void ZDRTextGeometrySetFont(ZDRTextGeometry* geometry, HTFont* font);
 void ZDRTextGeometrySetAlignmentMode(ZDRTextGeometry* geometry, int32_t mode);

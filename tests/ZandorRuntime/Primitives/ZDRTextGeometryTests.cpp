@@ -1,7 +1,7 @@
 #include "ZandorRuntime/Primitives/ZDRTextGeometry.h"
 
 #include "SolidMesh.h"
-#include "TemporaryFolder.h"
+#include "ZandorIO/SceneFixtures.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 
@@ -147,6 +147,22 @@ TEST(ZDRTextGeometry, CopiesWithAllParameters)
     ZDRShapeGeometrySetExtrusionDepth(copy, 3);
     EXPECT_EQ(sizeOf(text).z, 2);
     EXPECT_EQ(sizeOf(copy).z, 3);
+}
+
+TEST(ZDRTextGeometry, ComesBackFromFilesAsAPlainGeometry)
+{
+    TemporaryFolder folder;
+    auto scene = ZDRSceneCreate();
+    auto node = ZDRNodeCreate();
+    ZDRSceneSetRootNode(scene, node);
+    ZDRNodeSetGeometry(node, createText("AB"_hb, 2).get());
+    ASSERT_TRUE(save(scene, folder / "text.zdr"));
+    auto loaded = loadFile(folder / "text.zdr").scene;
+    ASSERT_TRUE(loaded);
+    ZDRGeometry* geometry = ZDRNodeGetGeometry(ZDRSceneGetRootNode(loaded));
+    EXPECT_FALSE(HBCast<ZDRTextGeometry>(geometry));
+    EXPECT_EQ(sizeOf(geometry).z, 2);
+    EXPECT_EQ(ZDRMeshGetElementsCount(ZDRGeometryGetMesh(geometry)), 3);
 }
 
 TEST(ZDRTextGeometry, IsAnimatedByKeyPath)

@@ -257,6 +257,12 @@ double ZDRShapeBoundaryGetArea(const ZDRShapeBoundary& boundary)
     return sum / 2;
 }
 
+ZDRShapeOrientation ZDRShapeBoundaryGetOrientation(const ZDRShapeBoundary& boundary)
+{
+    return ZDRShapeBoundaryGetArea(boundary) < 0 ? ZDRShapeOrientation::Clockwise
+                                                 : ZDRShapeOrientation::CounterClockwise;
+}
+
 void ZDRShapeBoundaryReverse(ZDRShapeBoundary& boundary)
 {
     for (ZDRShapeVertex& vertex : boundary.vertices) {

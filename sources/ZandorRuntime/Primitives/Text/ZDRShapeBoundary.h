@@ -36,5 +36,7 @@ struct ZDRShapeBoundary {
 std::vector<ZDRShapeBoundary> ZDRShapeBoundaryMakeWithHGPath(
     const HGPath* path, double flatness, double maxLength);
 
+enum class ZDRShapeOrientation { Clockwise, CounterClockwise };
+ZDRShapeOrientation ZDRShapeBoundaryGetOrientation(const ZDRShapeBoundary& boundary);
 double ZDRShapeBoundaryGetArea(const ZDRShapeBoundary& boundary); // below 0 when it runs clockwise
 void ZDRShapeBoundaryReverse(ZDRShapeBoundary& boundary);         // with its normals

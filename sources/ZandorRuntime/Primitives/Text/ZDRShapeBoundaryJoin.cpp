@@ -34,7 +34,7 @@ ZDRVector2 normalTowards(const Corner& corner, const ZDRVector2& direction)
 }
 
 // Where the lines ab and cd meet.
-ZDRVector2 meetingPoint(
+ZDRVector2 ZDRComputeLinesIntersectionForPoints(
     const ZDRVector2& a, const ZDRVector2& b, const ZDRVector2& c, const ZDRVector2& d)
 {
     ZDRVector2 ab = b - a, cd = d - c, ac = c - a;
@@ -110,7 +110,8 @@ private:
                             int i) { return static_cast<Corner*>(corners[i])->vertex.position; };
         ZDRVector2 place = position(0);
         if (corners[2] && corners[3])
-            place = meetingPoint(position(0), position(1), position(2), position(3));
+            place = ZDRComputeLinesIntersectionForPoints(
+                position(0), position(1), position(2), position(3));
         if (!std::isfinite(place.x) || !std::isfinite(place.y))
             place = {location[0], location[1]};
         *result =

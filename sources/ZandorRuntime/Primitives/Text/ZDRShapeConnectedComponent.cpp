@@ -1,7 +1,7 @@
 #include "ZandorRuntime/Primitives/Text/ZDRShapeConnectedComponent.h"
 
+#include "ZandorRuntime/Primitives/Text/ZDRShapeBoundaryCrossings.h"
 #include "ZandorRuntime/Primitives/Text/ZDRShapeBoundaryJoin.h"
-#include "ZandorRuntime/Primitives/Text/ZDRShapeBoundaryMeetings.h"
 #include "ZandorRuntime/Primitives/Text/ZDRShapeTriangulation.h"
 #include "ZandorRuntime/Primitives/Text/ZDRStraightSkeleton.h"
 
@@ -71,9 +71,9 @@ struct Outline {
 
 } // namespace
 
-static void orient(ZDRShapeBoundary& boundary, bool clockwise)
+static void orient(ZDRShapeBoundary& boundary, ZDRShapeOrientation orientation)
 {
-    if ((ZDRShapeBoundaryGetArea(boundary) < 0) != clockwise)
+    if (ZDRShapeBoundaryGetOrientation(boundary) != orientation)
         ZDRShapeBoundaryReverse(boundary);
     for (ZDRShapeVertex& vertex : boundary.vertices)
         vertex.hasTwoNormals = vertex.hasTwoNormals && vertex.normalIn != vertex.normalOut;
@@ -105,37 +105,40 @@ static std::vector<ZDRShapeConnectedComponent> nest(
             components.emplace_back();
     }
     for (size_t i = 0; i < outlines.size(); i++) {
-        orient(outlines[i].boundary, !places[i].isHole);
+        orient(outlines[i].boundary,
+            places[i].isHole ? ZDRShapeOrientation::CounterClockwise
+                             : ZDRShapeOrientation::Clockwise);
         components[places[i].component].boundaries.push_back(std::move(outlines[i].boundary));
     }
     return components;
 }
 
 // Without triangles a region would be a wall around nothing.
+static void ZDRShapeBuildDelaunayTriangulation(std::vector<ZDRShapeConnectedComponent>* components)
+{
+    for (ZDRShapeConnectedComponent& component : *components)
+        component.triangles = ZDRShapeConnectedComponentTriangulate(component);
+    std::erase_if(*components,
+        [](const ZDRShapeConnectedComponent& component) { return component.triangles.empty(); });
+}
+
 static std::vector<ZDRShapeConnectedComponent> finish(
     std::vector<ZDRShapeConnectedComponent> components, double chamferRadius)
 {
-    for (ZDRShapeConnectedComponent& component : components) {
-        component.triangles = ZDRShapeConnectedComponentTriangulate(component);
-        if (!component.triangles.empty())
-            ZDRShapeConnectedComponentSkeletonize(component, chamferRadius);
-    }
-    std::erase_if(components,
-        [](const ZDRShapeConnectedComponent& component) { return component.triangles.empty(); });
+    ZDRShapeBuildDelaunayTriangulation(&components);
+    for (ZDRShapeConnectedComponent& component : components)
+        ZDRShapeConnectedComponentSkeletonize(component, chamferRadius);
     return components;
 }
 
 std::vector<ZDRShapeConnectedComponent> ZDRShapeBuildConnectedComponents(
     std::vector<ZDRShapeBoundary> boundaries, double chamferRadius)
 {
-    auto meetings = ZDRShapeBoundariesFindMeetings(boundaries);
-    std::vector<ZDRShapeBoundary> usable;
-    for (size_t i = 0; i < boundaries.size(); i++) {
-        if (!meetings.withItself[i] && boundaries[i].vertices.size() >= 3)
-            usable.push_back(std::move(boundaries[i]));
-    }
-    auto components = nest(std::move(usable), meetings.withOthers);
-    if (!meetings.withOthers)
+    bool doMeet = ZDRShapeResolveSelfIntersectingBoundaries(&boundaries);
+    std::erase_if(
+        boundaries, [](const ZDRShapeBoundary& boundary) { return boundary.vertices.size() < 3; });
+    auto components = nest(std::move(boundaries), doMeet);
+    if (!doMeet)
         return finish(std::move(components), chamferRadius);
 
     std::vector<ZDRShapeBoundary> oriented;

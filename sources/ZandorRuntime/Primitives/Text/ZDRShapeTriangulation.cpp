@@ -13,7 +13,8 @@ static constexpr size_t kFirstPoint = 3; // after the corners of the large trian
 // Points
 
 // One that contains the point, at its border or inside. Looks from the newest triangle on.
-static int32_t findTriangle(Triangulation& triangulation, const ZDRVector2& point)
+static int32_t ZDRShapeTriangulationTriangleContainingPoint(
+    Triangulation& triangulation, const ZDRVector2& point)
 {
     int32_t edge = int32_t(triangulation.triangles.size() - 1) * 4;
     for (int looks = 0; looks < 3; looks++) {
@@ -43,7 +44,7 @@ static void flip(Triangulation& triangulation, int32_t edge)
 
 // Flips the edges on the stack, which face a new point, and those behind them, until the circle
 // around no triangle has the point inside.
-static void restoreCircles(Triangulation& triangulation, const ZDRVector2& point)
+static void ZDRShapeTriangulationResolveSwaps(Triangulation& triangulation, const ZDRVector2& point)
 {
     auto& stack = triangulation.stack;
     while (!stack.empty()) {
@@ -52,9 +53,8 @@ static void restoreCircles(Triangulation& triangulation, const ZDRVector2& point
         if (other == Triangulation::kNone)
             continue;
         const ZDRVector2& apex = triangulation.endPoint(Triangulation::next(other));
-        if (ZDRSignInCircumcircle(
-                triangulation.startPoint(other), triangulation.endPoint(other), apex, point)
-            > 0) {
+        if (ZDRCircumcircleContainsPoint(
+                triangulation.startPoint(other), triangulation.endPoint(other), apex, point)) {
             flip(triangulation, edge);
             stack.push_back(edge);
             stack.push_back(Triangulation::previous(other));
@@ -62,17 +62,12 @@ static void restoreCircles(Triangulation& triangulation, const ZDRVector2& point
     }
 }
 
-// The number of the point in its place: its own or that of an earlier one. A point on an edge makes
-// a flat triangle at first, whose circle doesn't hold.
-static int32_t addPoint(Triangulation& triangulation, int32_t point)
+// Makes three triangles of the one around a point. A point on an edge leaves one of them flat at
+// first, whose circle contains the corner across.
+static void ZDRShapeTriangulationTriangleSplitInside(
+    Triangulation& triangulation, int32_t first, int32_t point)
 {
-    const ZDRVector2& position = triangulation.points[size_t(point)];
-    int32_t first = findTriangle(triangulation, position);
     auto [a, b, c] = triangulation.triangles[size_t(first)].corners;
-    for (int32_t corner : {a, b, c}) {
-        if (triangulation.points[size_t(corner)] == position)
-            return corner;
-    }
     auto second = int32_t(triangulation.triangles.size()), third = second + 1;
     int32_t edge = first * 4, outsideSecond = triangulation.across(edge + 1),
             outsideThird = triangulation.across(edge + 2);
@@ -85,7 +80,19 @@ static int32_t addPoint(Triangulation& triangulation, int32_t point)
     triangulation.link(second * 4 + 1, third * 4 + 2);
     triangulation.link(third * 4 + 1, edge + 2);
     triangulation.stack = {edge, second * 4, third * 4};
-    restoreCircles(triangulation, position);
+}
+
+// The number of the point in its place: its own or that of an earlier one.
+static int32_t ZDRShapeTriangulationAddPoint(Triangulation& triangulation, int32_t point)
+{
+    const ZDRVector2& position = triangulation.points[size_t(point)];
+    int32_t triangle = ZDRShapeTriangulationTriangleContainingPoint(triangulation, position);
+    for (int32_t corner : triangulation.triangles[size_t(triangle)].corners) {
+        if (triangulation.points[size_t(corner)] == position)
+            return corner;
+    }
+    ZDRShapeTriangulationTriangleSplitInside(triangulation, triangle, point);
+    ZDRShapeTriangulationResolveSwaps(triangulation, position);
     return point;
 }
 
@@ -134,8 +141,8 @@ static std::vector<int32_t> chooseOrder(
 
 // A component
 
-// False for what has no width or height, or isn't finite. A power of two gives the coordinates the
-// sizes in which signs are exact, and rounds none; those that are next to nothing count as 0.
+// False when one isn't finite. A power of two gives the coordinates the sizes in which signs are
+// exact, and rounds none; those that are next to nothing count as 0.
 static bool readPoints(const ZDRShapeConnectedComponent& component, Triangulation& triangulation,
     std::vector<const ZDRShapeVertex*>& vertices)
 {
@@ -163,6 +170,42 @@ static bool readPoints(const ZDRShapeConnectedComponent& component, Triangulatio
     return true;
 }
 
+// Begins with the large triangle. False for points without a width or height.
+static bool ZDRShapeTriangulationInit(
+    Triangulation& triangulation, ZDRVector2* minimum, ZDRVector2* size)
+{
+    auto& points = triangulation.points;
+    ZDRVector2 low = points[kFirstPoint], high = low;
+    for (size_t i = kFirstPoint; i < points.size(); i++) {
+        low = {std::min(low.x, points[i].x), std::min(low.y, points[i].y)};
+        high = {std::max(high.x, points[i].x), std::max(high.y, points[i].y)};
+    }
+    *minimum = low;
+    *size = high - low;
+    points[0] = {low.x - 100 * size->x, low.y - 100 * size->y};
+    points[1] = {low.x + 100 * size->x, low.y - 100 * size->y};
+    points[2] = {low.x, low.y + 100 * size->y};
+    triangulation.triangles.reserve(2 * points.size());
+    triangulation.triangles.push_back({.corners = {0, 1, 2}});
+    return size->x > 0 && size->y > 0;
+}
+
+// Returns for each point the number that stands for its place.
+static std::vector<int32_t> addPoints(
+    Triangulation& triangulation, const std::vector<int32_t>& order)
+{
+    std::vector<int32_t> pointOf(triangulation.points.size());
+    for (int32_t point : order)
+        pointOf[size_t(point)] = ZDRShapeTriangulationAddPoint(triangulation, point);
+    triangulation.edgeFrom.resize(triangulation.points.size());
+    for (size_t i = 0; i < triangulation.triangles.size(); i++) {
+        for (int corner = 0; corner < 3; corner++)
+            triangulation.edgeFrom[size_t(triangulation.triangles[i].corners[corner])] =
+                int32_t(i) * 4 + corner;
+    }
+    return pointOf;
+}
+
 // False when an outline crosses one that is there already.
 static bool addBoundaries(const ZDRShapeConnectedComponent& component, Triangulation& triangulation,
     const std::vector<int32_t>& pointOf)
@@ -180,8 +223,9 @@ static bool addBoundaries(const ZDRShapeConnectedComponent& component, Triangula
     return true;
 }
 
-// From the corners of the large triangle on, which lie outside, each border leads in or out.
-static void fill(Triangulation& triangulation)
+// Removes what isn't filled. From the corners of the large triangle on, which lie outside, each
+// border leads in or out.
+static void ZDRShapeTriangulationClean(Triangulation& triangulation)
 {
     auto& stack = triangulation.stack;
     stack = {triangulation.edgeFrom[0] >> 2};
@@ -200,6 +244,8 @@ static void fill(Triangulation& triangulation)
             stack.push_back(triangle.across[i] >> 2);
         }
     }
+    std::erase_if(triangulation.triangles,
+        [](const Triangulation::Triangle& triangle) { return !triangle.isFilled; });
 }
 
 std::vector<ZDRShapeTriangle> ZDRShapeConnectedComponentTriangulate(
@@ -207,43 +253,18 @@ std::vector<ZDRShapeTriangle> ZDRShapeConnectedComponentTriangulate(
 {
     Triangulation triangulation;
     std::vector<const ZDRShapeVertex*> vertices;
-    if (!readPoints(component, triangulation, vertices))
+    ZDRVector2 minimum, size;
+    if (!readPoints(component, triangulation, vertices)
+        || !ZDRShapeTriangulationInit(triangulation, &minimum, &size))
         return {};
-
-    auto& points = triangulation.points;
-    ZDRVector2 minimum = points[kFirstPoint], maximum = minimum;
-    for (size_t i = kFirstPoint; i < points.size(); i++) {
-        minimum = {std::min(minimum.x, points[i].x), std::min(minimum.y, points[i].y)};
-        maximum = {std::max(maximum.x, points[i].x), std::max(maximum.y, points[i].y)};
-    }
-    ZDRVector2 size{maximum.x - minimum.x, maximum.y - minimum.y};
-    if (size.x == 0 || size.y == 0)
-        return {};
-    points[0] = {minimum.x - 100 * size.x, minimum.y - 100 * size.y};
-    points[1] = {minimum.x + 100 * size.x, minimum.y - 100 * size.y};
-    points[2] = {minimum.x, minimum.y + 100 * size.y};
-
-    triangulation.triangles.reserve(2 * points.size());
-    triangulation.triangles.push_back({.corners = {0, 1, 2}});
-    std::vector<int32_t> pointOf(points.size());
-    for (int32_t point : chooseOrder(points, minimum, size))
-        pointOf[size_t(point)] = addPoint(triangulation, point);
-
-    triangulation.edgeFrom.resize(points.size());
-    for (size_t i = 0; i < triangulation.triangles.size(); i++) {
-        for (int corner = 0; corner < 3; corner++)
-            triangulation.edgeFrom[size_t(triangulation.triangles[i].corners[corner])] =
-                int32_t(i) * 4 + corner;
-    }
+    auto pointOf = addPoints(triangulation, chooseOrder(triangulation.points, minimum, size));
     if (!addBoundaries(component, triangulation, pointOf))
         return {};
-
-    fill(triangulation);
+    ZDRShapeTriangulationClean(triangulation);
     std::vector<ZDRShapeTriangle> result;
     for (const auto& triangle : triangulation.triangles) {
         auto [a, b, c] = triangle.corners;
-        if (triangle.isFilled)
-            result.push_back({{vertices[size_t(a)], vertices[size_t(b)], vertices[size_t(c)]}});
+        result.push_back({{vertices[size_t(a)], vertices[size_t(b)], vertices[size_t(c)]}});
     }
     return result;
 }

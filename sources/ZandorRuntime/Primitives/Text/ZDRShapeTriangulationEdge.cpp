@@ -117,9 +117,8 @@ private:
             if (corner(i) == start || corner(i) == end)
                 continue;
             if (best == Triangulation::kNone
-                || ZDRSignInCircumcircle(
-                       point(start), point(end), point(corner(best)), point(corner(i)))
-                    > 0)
+                || ZDRCircumcircleContainsPoint(
+                    point(start), point(end), point(corner(best)), point(corner(i))))
                 best = i;
         }
         int32_t edge = free.back() * 4;

@@ -32,23 +32,53 @@ HBRef<ZDRGlyph> ZDRGlyphCreate(HTFont* font, uint16_t number, const ZDRShapePara
     return glyph;
 }
 
+// Made for the first letter that shows it.
+static ZDRGlyph* ZDRTextFrameGetCachedGlyph(
+    ZDRTextFrame* text, HTFont* font, uint16_t number, const ZDRShapeParameters& parameters)
+{
+    HBRef<ZDRGlyph>& glyph = text->glyphs[{font, number}];
+    if (!glyph)
+        glyph = ZDRGlyphCreate(font, number, parameters);
+    return glyph;
+}
+
+static HBRef<ZDRTextLine> ZDRTextLineCreateWithTextFrame(
+    const HTLine& hostLine, ZDRTextFrame* text, const ZDRShapeParameters& parameters)
+{
+    auto line = HBCreate<ZDRTextLine>();
+    line->origin = hostLine.origin;
+    for (const HTGlyph& glyph : hostLine.glyphs) {
+        line->glyphs.push_back(
+            ZDRTextFrameGetCachedGlyph(text, glyph.font, glyph.number, parameters));
+        line->advances.push_back(glyph.place);
+    }
+    return line;
+}
+
 HBRef<ZDRTextFrame> ZDRTextFrameCreate(HTFrame* frame, const ZDRShapeParameters& parameters)
 {
     auto text = HBCreate<ZDRTextFrame>();
     text->frame = frame;
-    for (const HTLine& hostLine : frame ? frame->lines : std::vector<HTLine>()) {
-        auto line = HBCreate<ZDRTextLine>();
-        line->origin = hostLine.origin;
-        for (const HTGlyph& glyph : hostLine.glyphs) {
-            HBRef<ZDRGlyph>& shape = text->glyphs[{glyph.font, glyph.number}];
-            if (!shape)
-                shape = ZDRGlyphCreate(glyph.font, glyph.number, parameters);
-            line->glyphs.push_back(shape);
-            line->places.push_back(glyph.place);
-        }
-        text->lines.push_back(std::move(line));
-    }
+    if (!frame)
+        return text;
+    for (const HTLine& line : frame->lines)
+        text->lines.push_back(ZDRTextLineCreateWithTextFrame(line, text, parameters));
     return text;
+}
+
+int64_t ZDRTextLineGetGlyphCount(const ZDRTextLine* line)
+{
+    return int64_t(line->glyphs.size());
+}
+
+ZDRGlyph* ZDRTextLineGetGlyphAtIndex(const ZDRTextLine* line, int64_t index)
+{
+    return line->glyphs[size_t(index)];
+}
+
+const std::vector<HGPoint>& ZDRTextLineGetAdvances(const ZDRTextLine* line)
+{
+    return line->advances;
 }
 
 HBRef<ZDRMesh> ZDRMeshCreateText(const ZDRTextFrame* text, const ZDRShapeParameters& parameters,
@@ -65,10 +95,12 @@ HBRef<ZDRMesh> ZDRMeshCreateText(const ZDRTextFrame* text, const ZDRShapeParamet
         solids.emplace(glyph.get(), builder.build(glyph->components));
     std::vector<ZDRPlacedSolid> placed;
     for (const HBRef<ZDRTextLine>& line : text->lines) {
-        for (size_t i = 0; i < line->glyphs.size(); i++)
-            placed.push_back({&solids.at(line->glyphs[i]),
-                {origin.x + line->origin.x + line->places[i].x,
-                    origin.y + line->origin.y + line->places[i].y}});
+        const auto& advances = ZDRTextLineGetAdvances(line);
+        for (int64_t i = 0; i < ZDRTextLineGetGlyphCount(line); i++) {
+            auto [x, y] = advances[size_t(i)];
+            placed.push_back({&solids.at(ZDRTextLineGetGlyphAtIndex(line, i)),
+                {origin.x + line->origin.x + x, origin.y + line->origin.y + y}});
+        }
     }
     return ZDRMeshCreateWithSolids(builder, placed, separateElements);
 }

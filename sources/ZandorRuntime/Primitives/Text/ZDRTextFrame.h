@@ -25,7 +25,7 @@ struct ZDRTextLine : HBObject {
 
     HGPoint origin; // the left end of the baseline, from the lower left corner of the frame
     std::vector<HBRef<ZDRGlyph>> glyphs; // as they are seen
-    std::vector<HGPoint> places;         // of the glyphs, from the origin
+    std::vector<HGPoint> advances;       // of the glyphs, from the origin
 };
 
 // Laid out text whose letters are ready to become solids.
@@ -41,6 +41,10 @@ struct ZDRTextFrame : HBObject {
 HBRef<ZDRGlyph> ZDRGlyphCreate(HTFont* font, uint16_t glyph, const ZDRShapeParameters& parameters);
 // Without a frame there are no lines.
 HBRef<ZDRTextFrame> ZDRTextFrameCreate(HTFrame* frame, const ZDRShapeParameters& parameters);
+
+int64_t ZDRTextLineGetGlyphCount(const ZDRTextLine* line);
+ZDRGlyph* ZDRTextLineGetGlyphAtIndex(const ZDRTextLine* line, int64_t index);
+const std::vector<HGPoint>& ZDRTextLineGetAdvances(const ZDRTextLine* line); // places of the glyphs
 
 // All letters as solids, with the elements of a shape for all of them or, when separate, for each.
 // Null, after an error log, without a text.

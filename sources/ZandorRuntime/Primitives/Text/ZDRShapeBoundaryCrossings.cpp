@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Primitives/Text/ZDRShapeBoundaryMeetings.h"
+#include "ZandorRuntime/Primitives/Text/ZDRShapeBoundaryCrossings.h"
 
 #include "ZandorRuntime/Math/ZDRExactSign.h"
 
@@ -16,19 +16,6 @@ struct Edge {
     double bottom() const { return std::min(start.y, end.y); }
     double top() const { return std::max(start.y, end.y); }
 };
-
-bool isBetweenEnds(const Edge& edge, const Edge& other)
-{
-    return ZDRSignOfTurn(edge.start, edge.end, other.start)
-        * ZDRSignOfTurn(edge.start, edge.end, other.end)
-        <= 0;
-}
-
-bool meet(const Edge& a, const Edge& b)
-{
-    return a.left() <= b.right() && b.left() <= a.right() && a.bottom() <= b.top()
-        && b.bottom() <= a.top() && isBetweenEnds(a, b) && isBetweenEnds(b, a);
-}
 
 // About as many cells as edges. Each knows the edges that pass it.
 class Grid {
@@ -106,27 +93,31 @@ private:
 
 } // namespace
 
-ZDRShapeBoundaryMeetings ZDRShapeBoundariesFindMeetings(
-    const std::vector<ZDRShapeBoundary>& boundaries)
+bool ZDRShapeResolveSelfIntersectingBoundaries(std::vector<ZDRShapeBoundary>* boundaries)
 {
-    ZDRShapeBoundaryMeetings meetings{std::vector<bool>(boundaries.size())};
     std::vector<Edge> edges;
-    for (size_t i = 0; i < boundaries.size(); i++) {
-        const auto& vertices = boundaries[i].vertices;
+    for (size_t i = 0; i < boundaries->size(); i++) {
+        const auto& vertices = (*boundaries)[i].vertices;
         for (size_t k = 0; k < vertices.size(); k++)
             edges.push_back({vertices[k].position, vertices[(k + 1) % vertices.size()].position, i,
                 k, vertices.size()});
     }
     if (edges.empty())
-        return meetings;
+        return false;
+    bool doOthersMeet = false;
     Grid(edges).forEachPair([&](const Edge& a, const Edge& b) {
-        if (a.boundary != b.boundary) {
-            meetings.withOthers = meetings.withOthers || meet(a, b);
-        } else if (!meetings.withItself[a.boundary]) {
-            size_t distance = a.place > b.place ? a.place - b.place : b.place - a.place;
-            if (distance > 1 && distance + 1 < a.count && meet(a, b))
-                meetings.withItself[a.boundary] = true;
-        }
+        bool isSame = a.boundary == b.boundary;
+        size_t distance = a.place > b.place ? a.place - b.place : b.place - a.place;
+        if (isSame ? distance <= 1 || distance + 1 >= a.count : doOthersMeet)
+            return;
+        if (!ZDRSegmentIntersectsSegment(a.start, a.end, b.start, b.end))
+            return;
+        if (isSame)
+            (*boundaries)[a.boundary].vertices.clear();
+        else
+            doOthersMeet = true;
     });
-    return meetings;
+    std::erase_if(
+        *boundaries, [](const ZDRShapeBoundary& boundary) { return boundary.vertices.empty(); });
+    return doOthersMeet;
 }
