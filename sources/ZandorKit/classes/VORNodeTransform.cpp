@@ -3,6 +3,7 @@
 
 #include "ZandorKit/classes/VORNodeInternal.h"
 #include "ZandorKit/utils/VORLog.h"
+#include "ZandorRuntime/Core/ZDRCamera.h"
 
 static HCTransform3D product(const HCTransform3D& a, const HCTransform3D& b)
 {
@@ -308,4 +309,22 @@ VORVector3 VORNode::convertPositionFromNode(
     const VORVector3& position, const HBRef<VORNode>& node) const
 {
     return translationOf(convertTransformFromNode(translationBy(position), node));
+}
+
+// The plane goes from the world into the space around the object.
+bool VORNodeCameraIsViewingTheObject(
+    const HBRef<VORNode>& cameraNode, const HBRef<VORNode>& objectNode)
+{
+    auto camera = cameraNode ? cameraNode->camera() : nullptr;
+    if (!camera || !objectNode)
+        return false;
+    HCTransform3D view = cameraNode->worldTransform();
+    HCTransform3D space = worldTransformOf(objectNode->parentNode());
+    VORVector3 front, x, y, z;
+    ZDRVector3RotateAndScale(ZDRCameraGetFrontDirection(camera->cameraRef().get()), view, &front);
+    ZDRVector3Normalize(&front);
+    ZDRMatrix4x4GetAxis(space, &x, &y, &z);
+    VORVector3 normal{ZDRVector3Dot(x, front), ZDRVector3Dot(y, front), ZDRVector3Dot(z, front)};
+    return VORNodeIsInFrontOfPlane(
+        objectNode->nodeRef().get(), normal, translationOf(product(view, inverse(space))));
 }

@@ -125,6 +125,21 @@ TEST(VORNode, ConvertsBetweenSpaces)
     EXPECT_EQ(leaf->convertTransformToNode(translation(1, 2, 3), leaf), translation(1, 2, 3));
 }
 
+TEST(VORNode, TellsWhatIsInFrontOfACamera)
+{
+    auto eye = VORNode::node(), cube = VORNode::nodeWithGeometry(makePublicCube());
+    eye->setCamera(VORCamera::camera());
+    eye->setPosition({0, 0, 10});
+    auto parent = makeNode("parent"_hb, {cube}); // turned half around: its +z is the world's -z
+    parent->setRotation({0, 1, 0, std::numbers::pi});
+    parent->setPosition({0, 0, 5});
+    for (auto [z, isSeen] : {std::pair(0.0, true), {-4.4, true}, {-4.6, false}, {-7.0, false}}) {
+        cube->setPosition({0, 0, z});
+        VORTransaction::flush();
+        EXPECT_EQ(VORNodeCameraIsViewingTheObject(eye, cube), isSeen) << z;
+    }
+}
+
 // While something moves a node, a public object that is made anew has the application's values.
 TEST(VORNode, KnowsItsPlaceInTheMiddleOfAnAnimation)
 {
