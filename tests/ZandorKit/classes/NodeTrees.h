@@ -46,13 +46,15 @@ struct ShownTree {
         VORTransaction::flush();
         ZDRSceneSetRootNode(scene, root->nodeRef().get());
     }
-    void frame(double secondsAfterTheFlush)
+    void frame(double secondsAfterTheFlush, double sceneTime = 0)
     {
         ZDREntityLockScene lock(scene);
         ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(scene));
         ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(scene),
-            ZDRTransactionGetAtomicTime() + secondsAfterTheFlush, 0);
+            ZDRTransactionGetAtomicTime() + secondsAfterTheFlush, sceneTime);
     }
+    // What comes after a frame, when its locks have been given back.
+    void tellEnds() { ZDRAnimationManagerTriggerCallbacks(ZDRSceneGetAnimationManager(scene)); }
 };
 
 // Changes that take a second, linearly.

@@ -2,6 +2,9 @@
 
 #include "LogLines.h"
 #include "SceneRenderer.h"
+#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
+#include "ZandorRuntime/Animation/ZDRKeyframeController.h"
+#include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
 
 #include <cmath>
 
@@ -210,6 +213,54 @@ TEST(VORNode, ClonesWholeTreesWithoutTheirGizmos)
     a->childNodeWithName("b"_hb)->setGizmo(true);
     EXPECT_EQ(namesOf(a->clone()->childNodesPassingTest(all)), "de");
     EXPECT_EQ(log.take().size(), 1u); // there the animations end
+}
+
+// A swing of the node with that ID, as documents have it.
+static void addLoadedAnimation(ZDRNode* owner, HBString* identifier)
+{
+    auto keys =
+        ZDRKeyframeControllerCreateWithCapacity(3, kZDRBaseTypeDouble, false, false, true, true);
+    ZDRKeyframeControllerSetDefaultInterpolationMode(keys, kZDRKeyframeInterpolationCubic);
+    const double values[] = {0, 10, 0};
+    for (int i = 0; i < 3; i++) {
+        ZDRKeyframeControllerSetKeyframeAtIndex(keys, i, &values[i], kZDRKeyframeInterpolationCubic,
+            nullptr, nullptr, nullptr, i, 0.5f, 0.25f, -0.5f);
+    }
+    auto animation = ZDRKeyframedAnimationCreate();
+    ZDRKeyframedAnimationSetController(animation, keys);
+    ZDRAnimationSetIsSceneTimeBased(animation, true);
+    auto channel = ZDRAnimationChannelCreate();
+    ZDRAnimationChannelSetAnimation(channel, animation);
+    auto entry = HBStringCreateWithFormat("/%@", identifier);
+    ZDRAnimationChannelSetTargetPath(
+        channel, HBArrayCreate({entry, "translation"_hb, "x"_hb}).get());
+    ZDREntityAddAnimationForKey(owner, animation, channel, "swing"_hb);
+}
+
+TEST(VORNode, ClonesMoveLikeTheirSources)
+{
+    auto root = VORNode::node();
+    ShownTree tree(root);
+    auto arm = ZDRNodeCreate(), crane = ZDRNodeCreate();
+    ZDRNodeSetID(arm, "arm.1"_hb);
+    ZDRNodeAddChildNode(crane, arm);
+    ZDRNodeAddChildNode(root->nodeRef().get(), crane);
+    addLoadedAnimation(crane, "arm.1"_hb);
+    auto clone = VORNode::nodeWithNodeRef(crane)->clone();
+    root->addChildNode(clone);
+    VORTransaction::flush();
+
+    auto shownX = [](ZDRNode* node) {
+        return VORNode::nodeWithNodeRef(node)->presentationNode()->position().x;
+    };
+    double farthest = 0;
+    for (double time = 0; time < 2; time += 0.1) {
+        tree.frame(0, time);
+        double x = shownX(arm);
+        EXPECT_EQ(clone->presentationNode()->objectInChildNodesAtIndex(0)->position().x, x);
+        farthest = std::max(farthest, x);
+    }
+    EXPECT_GT(farthest, 9);
 }
 
 TEST(VORNode, BecomesOneGeometryWhenFlattened)

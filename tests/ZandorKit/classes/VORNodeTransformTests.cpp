@@ -162,6 +162,32 @@ TEST(VORNode, KnowsItsPlaceInTheMiddleOfAnAnimation)
     EXPECT_EQ(node->opacity(), 0);
 }
 
+TEST(VORNode, KeepsTheLastValueOfAnAnimationOfOneComponent)
+{
+    auto node = VORNode::node();
+    node->setPosition({1, 2, 3});
+    ShownTree tree(node);
+    auto animation = HCBasicAnimationCreate("position.x"_hb);
+    animation->fromValue = HBNumberCreate(0.0);
+    animation->toValue = HBNumberCreate(10.0);
+    animation->duration = 1;
+    animation->commitsOnCompletion = true;
+    node->addAnimation(animation, "slide"_hb);
+    VORTransaction::flush();
+    tree.frame(0.5);
+    EXPECT_EQ(node->position(), (VORVector3{1, 2, 3}));
+    EXPECT_NEAR(node->presentationNode()->position().x, 5, 1e-6);
+    node->setPosition({1, 7, 3}); // meanwhile
+    VORTransaction::flush();
+    for (double time : {1.5, 2.0}) {
+        tree.frame(time);
+        tree.tellEnds();
+        EXPECT_EQ(node->presentationNode()->position(), (VORVector3{10, 7, 3})) << time;
+    }
+    HBMainQueueRun();
+    EXPECT_EQ(node->position(), (VORVector3{10, 7, 3}));
+}
+
 TEST(VORNode, TellsObserversOfAllThatChanges)
 {
     auto node = VORNode::node();
