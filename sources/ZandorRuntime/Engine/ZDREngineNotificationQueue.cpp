@@ -3,6 +3,7 @@
 #include "Host/Base/HBFormat.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
 using Queue = ZDREngineNotificationQueue;
@@ -24,18 +25,6 @@ HBRef<Queue> ZDREngineNotificationQueueCreate()
     return HBCreate<Queue>();
 }
 
-// 0 for a key that the engine does not know.
-static uint64_t bitOfAttachment(const HBString* key)
-{
-    const HBString* const keys[] = {kZDRGeometryKey, kZDRCameraKey, kZDRLightKey, kZDRSkinnerKey,
-        kZDRMorpherKey, kZDRRendererDelegateKey};
-    for (size_t i = 0; i < std::size(keys); i++) {
-        if (key == keys[i])
-            return kZDREngineEventGeometry << i;
-    }
-    return 0;
-}
-
 // The bit of what has changed and the class, 0 for what is left out.
 static uint64_t wordOfEvent(int32_t code, const HBString* key)
 {
@@ -43,8 +32,10 @@ static uint64_t wordOfEvent(int32_t code, const HBString* key)
     case kZDRPipelineEventNodeShown:
         return kZDREngineEventNodeShown | kZDREngineEventClassNode;
     case kZDRPipelineEventAttachment: {
-        uint64_t bit = bitOfAttachment(key);
-        return bit ? bit | kZDREngineEventClassNode : 0;
+        int32_t set = ZDREngineNodeSetForKey(key);
+        return set == kZDREngineNodeSetCount
+            ? 0
+            : uint64_t(kZDREngineEventGeometry) << set | kZDREngineEventClassNode;
     }
     case kZDRPipelineEventLight:
         return kZDREngineEventLight | kZDREngineEventClassLight;

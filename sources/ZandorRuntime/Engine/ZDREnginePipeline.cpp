@@ -85,18 +85,25 @@ ZDRRendererElementStore* ZDREnginePipelineGetRendererElementStore(const Pipeline
 
 // Sets of nodes
 
-// kZDREngineNodeSetCount for another key.
-static int32_t setForKey(const HBString* key)
+static const HBString* keyOfSet(int32_t set)
 {
     const HBString* const keys[] = {kZDRGeometryKey, kZDRCameraKey, kZDRLightKey, kZDRSkinnerKey,
         kZDRMorpherKey, kZDRRendererDelegateKey};
     static_assert(std::size(keys) == kZDREngineNodeSetCount);
-    return int32_t(std::find(std::begin(keys), std::end(keys), key) - keys);
+    return keys[set];
+}
+
+int32_t ZDREngineNodeSetForKey(const HBString* key)
+{
+    int32_t set = 0;
+    while (set < kZDREngineNodeSetCount && keyOfSet(set) != key)
+        set++;
+    return set;
 }
 
 Pipeline::NodeSet* ZDREnginePipelineGetNodesForKey(Pipeline* pipeline, const HBString* key)
 {
-    int32_t set = setForKey(key);
+    int32_t set = ZDREngineNodeSetForKey(key);
     return set < kZDREngineNodeSetCount ? &pipeline->nodeSets[set] : nullptr;
 }
 
@@ -226,8 +233,8 @@ void ZDREnginePipelineRemoveNodeFromRendering(Pipeline* pipeline, ZDRNode* node)
     removeElements(pipeline, node);
     if (node->flags & kZDRNodeHasLight) {
         pipeline->lightsAreDirty = true;
-        pipeline->lights =
-            HBArrayCreate(); // it keeps the node, and nobody may draw the scene again
+        // They keep the node, and nobody may draw the scene again.
+        pipeline->lights = HBArrayCreate();
     }
     ZDREnginePipelineRemoveNodeForAllKeys(pipeline, node);
     if (!pipeline->notificationQueue)
@@ -239,7 +246,7 @@ void ZDREnginePipelineRemoveNodeFromRendering(Pipeline* pipeline, ZDRNode* node)
 
 void ZDREnginePipelineSyncNodeAttribute(Pipeline* pipeline, ZDRNode* node, const HBString* key)
 {
-    int32_t set = setForKey(key);
+    int32_t set = ZDREngineNodeSetForKey(key);
     if (set == kZDREngineNodeSetCount)
         return;
     for (auto [attachment, flag] : kAttachments) {
@@ -282,11 +289,9 @@ static void applyToNode(ZDREntity* entity, uint64_t word, void* context)
     if (isShown && !node->rendererElementSpan)
         return ZDREnginePipelineAddNodeToRendering(pipeline, node);
 
-    const HBString* const keys[] = {kZDRGeometryKey, kZDRCameraKey, kZDRLightKey, kZDRSkinnerKey,
-        kZDRMorpherKey, kZDRRendererDelegateKey};
-    for (size_t i = 0; i < std::size(keys); i++) {
-        if (word & uint64_t(kZDREngineEventGeometry) << i)
-            ZDREnginePipelineSyncNodeAttribute(pipeline, node, keys[i]);
+    for (int32_t set = 0; set < kZDREngineNodeSetCount; set++) {
+        if (word & uint64_t(kZDREngineEventGeometry) << set)
+            ZDREnginePipelineSyncNodeAttribute(pipeline, node, keyOfSet(set));
     }
     uint32_t flags = 0;
     if (word & kZDREngineEventOpacity)

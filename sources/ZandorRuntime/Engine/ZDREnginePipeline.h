@@ -107,7 +107,9 @@ ZDREngineNotificationQueue* ZDREnginePipelineGetNotificationQueue(
 ZDRRendererElementStore* ZDREnginePipelineGetRendererElementStore(
     const ZDREnginePipeline* pipeline);
 
-// Sets of nodes, by the key of the attribute. Null for another key.
+// Sets of nodes, by the key of the attribute, which is compared by address. For another key the
+// first answers kZDREngineNodeSetCount and the second null.
+int32_t ZDREngineNodeSetForKey(const HBString* key);
 ZDREnginePipeline::NodeSet* ZDREnginePipelineGetNodesForKey(
     ZDREnginePipeline* pipeline, const HBString* key);
 int64_t ZDREnginePipelineGetValuesCountForKey(ZDREnginePipeline* pipeline, const HBString* key);
