@@ -43,7 +43,11 @@ template <class Node> struct NodeList : std::vector<Node*> {
     static inline std::vector<Node*> spare;
 };
 
-// The same tree on both sides.
+// The same tree on both sides. Every fourth node is turned, since that takes memory of its own.
+constexpr bool isTurned(int node)
+{
+    return node % 4 == 3;
+}
 
 struct Ours {
     HBRef<ZDRNode> root;
@@ -57,7 +61,10 @@ struct Ours {
             auto node = ZDRNodeCreate();
             if (named)
                 ZDRNodeSetName(node, HBStringCreate(nameOf(i)).get());
-            ZDRTransformsSetPosition(ZDRNodeGetTransform(node), {double(i), 1, 0});
+            ZDRTransforms* transforms = ZDRNodeGetTransform(node);
+            ZDRTransformsSetPosition(transforms, {double(i), 1, 0});
+            if (isTurned(i))
+                ZDRTransformsSetQuaternionRotation(transforms, {0, 0, 0.6, 0.8});
             if (!i)
                 root = node;
             else
@@ -90,7 +97,10 @@ struct Theirs {
             osg::ref_ptr<osg::MatrixTransform> node = new osg::MatrixTransform;
             if (named)
                 node->setName(nameOf(i));
-            node->setMatrix(osg::Matrixd::translate(i, 1, 0));
+            osg::Matrixd matrix = osg::Matrixd::translate(i, 1, 0);
+            if (isTurned(i))
+                matrix.setRotate(osg::Quat(0, 0, 0.6, 0.8));
+            node->setMatrix(matrix);
             if (i)
                 nodes[parents[i]]->addChild(node);
             else

@@ -32,15 +32,22 @@ static void setFlags(ZDRTransforms* transforms, uint16_t cleared, uint16_t set)
     transforms->flags = uint16_t((transforms->flags & ~(cleared | kDerivedAnswers)) | set);
 }
 
+ZDRTransforms::Parts* ZDRTransformsGetParts(ZDRTransforms* transforms)
+{
+    if (!transforms->parts) [[unlikely]]
+        transforms->parts = std::make_unique<ZDRTransforms::Parts>();
+    return transforms->parts.get();
+}
+
 // The forms, each brought up to date from one that is
 
 static void updateDecomposition(ZDRTransforms* t)
 {
     if (!(t->flags & kZDRTransformsMatrixValid) || (t->flags & kZDRTransformsScaleValid))
         return;
-    t->quaternion = {0, 0, 0, 1};
-    t->scale = {1, 1, 1};
-    ZDRMatrix4x4GetAffineTransforms(t->matrix, nullptr, &t->quaternion, &t->scale);
+    ZDRTransforms::Parts* parts = ZDRTransformsGetParts(t);
+    *parts = {};
+    ZDRMatrix4x4GetAffineTransforms(t->matrix, nullptr, &parts->quaternion, &parts->scale);
     t->flags = uint16_t(
         (t->flags & ~kDecomposedForms) | kZDRTransformsScaleValid | kZDRTransformsQuaternionValid);
 }
@@ -52,10 +59,12 @@ static void updateQuaternion(ZDRTransforms* t)
     updateDecomposition(t);
     if (t->flags & kZDRTransformsQuaternionValid)
         return;
+    ZDRTransforms::Parts* parts = ZDRTransformsGetParts(t);
     if (t->flags & kZDRTransformsEulerValid) {
-        ZDRQuaternionMakeEuler(&t->quaternion, t->euler.x, t->euler.y, t->euler.z);
+        auto [x, y, z] = parts->euler;
+        ZDRQuaternionMakeEuler(&parts->quaternion, x, y, z);
     } else if (t->flags & kZDRTransformsAxisAngleValid) {
-        ZDRQuaternionMakeAxisAngle(&t->quaternion, t->axisAngle);
+        ZDRQuaternionMakeAxisAngle(&parts->quaternion, parts->axisAngle);
     } else {
         ZDRLogErr("_updateQuaternionRotationIfNeeded: inconsistent transform");
         return;
@@ -68,7 +77,8 @@ static void updateAxisAngle(ZDRTransforms* t)
     if (t->flags & kZDRTransformsAxisAngleValid)
         return;
     updateQuaternion(t);
-    ZDRQuaternionGetAxisAngle(t->quaternion, &t->axisAngle);
+    ZDRTransforms::Parts* parts = ZDRTransformsGetParts(t);
+    ZDRQuaternionGetAxisAngle(parts->quaternion, &parts->axisAngle);
     t->flags |= kZDRTransformsAxisAngleValid;
 }
 
@@ -77,7 +87,8 @@ static void updateEuler(ZDRTransforms* t)
     if (t->flags & kZDRTransformsEulerValid)
         return;
     updateQuaternion(t);
-    ZDRQuaternionGetEuler(t->quaternion, &t->euler);
+    ZDRTransforms::Parts* parts = ZDRTransformsGetParts(t);
+    ZDRQuaternionGetEuler(parts->quaternion, &parts->euler);
     t->flags |= kZDRTransformsEulerValid;
 }
 
@@ -87,8 +98,9 @@ static void updateMatrix(ZDRTransforms* t)
     if (t->flags & kZDRTransformsMatrixValid)
         return;
     updateQuaternion(t);
-    auto [x, y, z, w] = t->quaternion;
-    auto [sx, sy, sz] = t->scale;
+    const ZDRTransforms::Parts* parts = ZDRTransformsGetParts(t);
+    auto [x, y, z, w] = parts->quaternion;
+    auto [sx, sy, sz] = parts->scale;
     double* m = t->matrix.m;
     m[0] = sx * (1 - 2 * (y * y + z * z));
     m[1] = 2 * sx * (x * y + w * z);
@@ -162,10 +174,9 @@ void ZDRTransformsCopy(const ZDRTransforms* source, ZDRTransforms* destination)
         kZDRTransformsMatrixValid | kDecomposedForms | kZDRTransformsNotAnimatable;
     setFlags(destination, copied, source->flags & copied);
     destination->matrix = source->matrix;
-    destination->scale = source->scale;
-    destination->quaternion = source->quaternion;
-    destination->axisAngle = source->axisAngle;
-    destination->euler = source->euler;
+    if (source->parts || destination->parts)
+        *ZDRTransformsGetParts(destination) =
+            source->parts ? *source->parts : ZDRTransforms::Parts();
     replacePivot(
         destination, source->pivot ? ZDRTransformsCreateCopy(source->pivot->transforms) : nullptr);
 }
@@ -181,8 +192,8 @@ void ZDRTransformsResetToIdentity(ZDRTransforms* transforms)
 {
     replacePivot(transforms, nullptr);
     transforms->matrix = kZDRMatrix4x4Identity;
-    transforms->scale = {1, 1, 1};
-    transforms->quaternion = {0, 0, 0, 1};
+    if (transforms->parts)
+        *transforms->parts = {};
     setFlags(transforms, kDecomposedForms,
         kZDRTransformsMatrixValid | kZDRTransformsScaleValid | kZDRTransformsQuaternionValid
             | kZDRTransformsIdentity | kZDRTransformsIdentityValid);
@@ -200,8 +211,9 @@ void ZDRTransformsMakeWithAffineTransforms(ZDRTransforms* transforms, const ZDRV
     const ZDRQuaternion& quaternion, const ZDRVector3& scale)
 {
     setPosition(transforms, position);
-    transforms->quaternion = quaternion;
-    transforms->scale = scale;
+    ZDRTransforms::Parts* parts = ZDRTransformsGetParts(transforms);
+    parts->quaternion = quaternion;
+    parts->scale = scale;
     setFlags(transforms, kZDRTransformsMatrixValid | kDecomposedForms,
         kZDRTransformsScaleValid | kZDRTransformsQuaternionValid);
     tellObserver(transforms);
@@ -224,7 +236,7 @@ void ZDRTransformsSetPosition(ZDRTransforms* transforms, const ZDRVector3& posit
 void ZDRTransformsSetScale(ZDRTransforms* transforms, const ZDRVector3& scale)
 {
     updateDecomposition(transforms);
-    transforms->scale = scale;
+    ZDRTransformsGetParts(transforms)->scale = scale;
     setFlags(transforms, kZDRTransformsMatrixValid, 0);
     tellObserver(transforms);
 }
@@ -239,21 +251,21 @@ static void rotationDidChange(ZDRTransforms* transforms, uint16_t validForm)
 void ZDRTransformsSetQuaternionRotation(ZDRTransforms* transforms, const ZDRQuaternion& rotation)
 {
     updateDecomposition(transforms);
-    transforms->quaternion = rotation;
+    ZDRTransformsGetParts(transforms)->quaternion = rotation;
     rotationDidChange(transforms, kZDRTransformsQuaternionValid);
 }
 
 void ZDRTransformsSetAxisAngleRotation(ZDRTransforms* transforms, const ZDRVector4& rotation)
 {
     updateDecomposition(transforms);
-    transforms->axisAngle = rotation;
+    ZDRTransformsGetParts(transforms)->axisAngle = rotation;
     rotationDidChange(transforms, kZDRTransformsAxisAngleValid);
 }
 
 void ZDRTransformsSetEulerRotation(ZDRTransforms* transforms, const ZDRVector3& angles)
 {
     updateDecomposition(transforms);
-    transforms->euler = angles;
+    ZDRTransformsGetParts(transforms)->euler = angles;
     rotationDidChange(transforms, kZDRTransformsEulerValid);
 }
 
@@ -281,25 +293,25 @@ void ZDRTransformsGetPosition(const ZDRTransforms* transforms, ZDRVector3* posit
 const ZDRVector3& ZDRTransformsGetScale(ZDRTransforms* transforms)
 {
     updateDecomposition(transforms);
-    return transforms->scale;
+    return ZDRTransformsGetParts(transforms)->scale;
 }
 
 const ZDRQuaternion& ZDRTransformsGetQuaternionRotation(ZDRTransforms* transforms)
 {
     updateQuaternion(transforms);
-    return transforms->quaternion;
+    return ZDRTransformsGetParts(transforms)->quaternion;
 }
 
 const ZDRVector4& ZDRTransformsGetAxisAngleRotation(ZDRTransforms* transforms)
 {
     updateAxisAngle(transforms);
-    return transforms->axisAngle;
+    return ZDRTransformsGetParts(transforms)->axisAngle;
 }
 
 const ZDRVector3& ZDRTransformsGetEulerRotation(ZDRTransforms* transforms)
 {
     updateEuler(transforms);
-    return transforms->euler;
+    return ZDRTransformsGetParts(transforms)->euler;
 }
 
 bool ZDRTransformsIsIdentity(ZDRTransforms* transforms)
@@ -422,10 +434,41 @@ int ZDRTransformGetIndexOfPositionVirtualAddress(
     return -1;
 }
 
+void* ZDRTransformsGetAddressInCopy(
+    const ZDRTransforms* transforms, ZDRTransforms* copy, const void* address)
+{
+    auto sameIn = [address](const auto& original, auto* other) {
+        auto offset = static_cast<const char*>(address) - reinterpret_cast<const char*>(&original);
+        return reinterpret_cast<char*>(other) + offset;
+    };
+    if (transforms->parts && ZDRMemberHolds(*transforms->parts, address))
+        return sameIn(*transforms->parts, ZDRTransformsGetParts(copy));
+    return sameIn(*transforms, copy);
+}
+
 static ZDRTransforms* pivotAt(ZDRTransforms* transforms, const void* address)
 {
     ZDRTransforms* pivot = transforms->pivot ? transforms->pivot->transforms.get() : nullptr;
-    return pivot && ZDRMemberHolds(*pivot, address) ? pivot : nullptr;
+    bool isThere = pivot
+        && (ZDRMemberHolds(*pivot, address)
+            || (pivot->parts && ZDRMemberHolds(*pivot->parts, address)));
+    return isThere ? pivot : nullptr;
+}
+
+// Which form an address belongs to, as the flag that says that it is up to date; 0 for others.
+static uint16_t formAt(const ZDRTransforms* t, const void* address)
+{
+    if (ZDRMemberHolds(t->matrix, address))
+        return kZDRTransformsMatrixValid;
+    const ZDRTransforms::Parts* parts = t->parts.get();
+    if (!parts || !ZDRMemberHolds(*parts, address))
+        return 0;
+    if (ZDRMemberHolds(parts->scale, address))
+        return kZDRTransformsScaleValid;
+    if (ZDRMemberHolds(parts->quaternion, address))
+        return kZDRTransformsQuaternionValid;
+    return ZDRMemberHolds(parts->axisAngle, address) ? kZDRTransformsAxisAngleValid
+                                                     : kZDRTransformsEulerValid;
 }
 
 static void valueDidChange(HBObject* object, const void* address)
@@ -436,16 +479,13 @@ static void valueDidChange(HBObject* object, const void* address)
         valueDidChange(pivot, address); // which comes back with the pivot itself
         return;
     }
+    uint16_t form = formAt(t, address);
     if (pivot || ZDRTransformGetIndexOfPositionVirtualAddress(t, address) >= 0)
         setFlags(t, 0, 0);
-    else if (ZDRMemberHolds(t->matrix, address))
-        setFlags(t, kDecomposedForms, kZDRTransformsMatrixValid);
-    else if (ZDRMemberHolds(t->axisAngle, address))
-        setFlags(t, kZDRTransformsMatrixValid | kRotationForms, kZDRTransformsAxisAngleValid);
-    else if (ZDRMemberHolds(t->quaternion, address))
-        setFlags(t, kZDRTransformsMatrixValid | kRotationForms, kZDRTransformsQuaternionValid);
-    else if (ZDRMemberHolds(t->euler, address))
-        setFlags(t, kZDRTransformsMatrixValid | kRotationForms, kZDRTransformsEulerValid);
+    else if (form == kZDRTransformsMatrixValid)
+        setFlags(t, kDecomposedForms, form);
+    else if (form & kRotationForms)
+        setFlags(t, kZDRTransformsMatrixValid | kRotationForms, form);
     else
         setFlags(t, kZDRTransformsMatrixValid, 0);
     tellObserver(t);
@@ -454,16 +494,17 @@ static void valueDidChange(HBObject* object, const void* address)
 // A member may be written or read in part: the rest of it must be up to date.
 static void prepareMember(ZDRTransforms* t, const void* address)
 {
-    if (ZDRMemberHolds(t->matrix, address)) {
+    uint16_t form = formAt(t, address);
+    if (form == kZDRTransformsMatrixValid) {
         updateMatrix(t);
         return;
     }
     updateDecomposition(t);
-    if (ZDRMemberHolds(t->axisAngle, address))
+    if (form == kZDRTransformsAxisAngleValid)
         updateAxisAngle(t);
-    else if (ZDRMemberHolds(t->quaternion, address))
+    else if (form == kZDRTransformsQuaternionValid)
         updateQuaternion(t);
-    else if (ZDRMemberHolds(t->euler, address))
+    else if (form == kZDRTransformsEulerValid)
         updateEuler(t);
 }
 
@@ -486,10 +527,7 @@ static void getValue(HBObject* object, const void* address, void* bytes, int64_t
 
 static int32_t getValueSharedGroup(HBObject* object, const void* address)
 {
-    auto t = static_cast<ZDRTransforms*>(object);
-    const void* begin = &t->matrix;
-    const void* end = &t->euler + 1;
-    return address >= begin && address < end;
+    return formAt(static_cast<ZDRTransforms*>(object), address) != 0;
 }
 
 static bool valuesAreLinked(HBObject* object, const void* a, const void* b)
@@ -501,11 +539,10 @@ static bool valuesAreLinked(HBObject* object, const void* a, const void* b)
             return Rows;
         if (ZDRTransformGetIndexOfPositionVirtualAddress(t, address) >= 0)
             return Position;
-        if (ZDRMemberHolds(t->scale, address))
+        uint16_t form = formAt(t, address);
+        if (form == kZDRTransformsScaleValid)
             return Scale;
-        bool rotation = ZDRMemberHolds(t->quaternion, address)
-            || ZDRMemberHolds(t->axisAngle, address) || ZDRMemberHolds(t->euler, address);
-        return rotation ? Rotation : None;
+        return form & kRotationForms ? Rotation : None;
     };
     Member first = memberAt(a), second = memberAt(b);
     return first == Rows || second == Rows || (first == second && first != None);
@@ -514,12 +551,13 @@ static bool valuesAreLinked(HBObject* object, const void* a, const void* b)
 static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 {
     auto t = static_cast<ZDRTransforms*>(object);
+    const ZDRTransforms::Parts* parts = ZDRTransformsGetParts(t);
     auto own = ZDRInstanceVariablesCreate({
         {"matrix"_hb, kZDRBaseTypeMatrix4x4, &t->matrix},
-        {"scale"_hb, kZDRBaseTypeVector3, &t->scale},
-        {"quaternion"_hb, kZDRBaseTypeVector4, &t->quaternion, kZDRTypeSemanticQuaternion},
-        {"axisAngle"_hb, kZDRBaseTypeVector4, &t->axisAngle, kZDRTypeSemanticAxisAngle},
-        {"euler"_hb, kZDRBaseTypeVector3, &t->euler},
+        {"scale"_hb, kZDRBaseTypeVector3, &parts->scale},
+        {"quaternion"_hb, kZDRBaseTypeVector4, &parts->quaternion, kZDRTypeSemanticQuaternion},
+        {"axisAngle"_hb, kZDRBaseTypeVector4, &parts->axisAngle, kZDRTypeSemanticAxisAngle},
+        {"euler"_hb, kZDRBaseTypeVector3, &parts->euler},
     });
     if (!t->pivot)
         return own;

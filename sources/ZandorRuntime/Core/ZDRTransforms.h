@@ -24,8 +24,8 @@ enum ZDRTransformsFlag : uint16_t {
 
 // Where a node stands, as a matrix and as position, rotation and scale. A setter writes one form,
 // the getters bring the others up to date: reading needs the scene lock, too. Animations write the
-// members by address through ZDRSetValue; the offsets are the same in every instance. While
-// something animates a node, post changes: what is written directly may be lost.
+// members by address through ZDRSetValue. While something animates a node, post changes: what is
+// written directly may be lost.
 struct ZDRTransforms : HBObject {
     static constexpr HBClass& kClass = kZDRTransformsContextClass;
     static constexpr HBPool& kPool = kZDRTransformsPool;
@@ -36,16 +36,25 @@ struct ZDRTransforms : HBObject {
         ZDRMatrix4x4 effectiveMatrix;
     };
 
+    // Apart, since most nodes only have a place. Their numbers hold where the flags say so.
+    struct Parts {
+        ZDRVector3 scale{1, 1, 1};
+        ZDRQuaternion quaternion{0, 0, 0, 1};
+        ZDRVector4 axisAngle; // the angle last, in radians
+        ZDRVector3 euler;     // radians
+
+        static void* operator new(size_t size) { return HBAllocateBlock(size); }
+        static void operator delete(void* parts, size_t size) { HBFreeBlock(parts, size); }
+    };
+
     HBObject* observer = nullptr; // told of every change through its value-did-change word
     std::unique_ptr<Pivot> pivot;
+    // Made when one of them is first set, asked for or found by key path. They stay there.
+    std::unique_ptr<Parts> parts;
     uint16_t flags = kZDRTransformsMatrixValid | kZDRTransformsScaleValid
         | kZDRTransformsQuaternionValid | kZDRTransformsIdentity | kZDRTransformsIdentityValid;
 
     ZDRMatrix4x4 matrix = kZDRMatrix4x4Identity; // elements 12 to 14 are the position
-    ZDRVector3 scale{1, 1, 1};
-    ZDRQuaternion quaternion{0, 0, 0, 1};
-    ZDRVector4 axisAngle; // the angle last, in radians
-    ZDRVector3 euler;     // radians
 
 protected:
     ZDRTransforms() { } // not defaulted: that would write zeros over everything first
@@ -94,6 +103,11 @@ bool ZDRTransformsPivotIsIdentity(ZDRTransforms* transforms);            // true
 void ZDRTransformsSetParent(ZDRTransforms* transforms, HBObject* observer); // not retained
 HBObject* ZDRTransformsGetParent(const ZDRTransforms* transforms);
 
+// What is animated by address. None of these addresses ever changes.
+ZDRTransforms::Parts* ZDRTransformsGetParts(ZDRTransforms* transforms); // made if missing
+// The same place in a copy.
+void* ZDRTransformsGetAddressInCopy(
+    const ZDRTransforms* transforms, ZDRTransforms* copy, const void* address);
 // The position has no member of its own: it is animated inside the matrix.
 double* ZDRTransformGetPositionVirtualAddress(ZDRTransforms* transforms, int index);
 int ZDRTransformGetIndexOfPositionVirtualAddress(

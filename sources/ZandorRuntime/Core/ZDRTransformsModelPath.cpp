@@ -13,19 +13,18 @@ static void resolveRotation(ZDRTransforms* transforms, ZDRModelPath path, ZDRMod
     auto resolve = [&](auto* value, ZDRBaseType type, ZDRTypeSemantic semantic, ZDRModelPath rest) {
         ZDRResolveValuePath(value, type, semantic, rest, result);
     };
+    ZDRTransforms::Parts* parts = ZDRTransformsGetParts(transforms);
     std::string_view word = path.word();
     if (path.isAtEnd())
         result->address = transforms;
     else if (word == "euler")
-        resolve(&transforms->euler, kZDRBaseTypeVector3, kZDRTypeSemanticPlain, path.next());
+        resolve(&parts->euler, kZDRBaseTypeVector3, kZDRTypeSemanticPlain, path.next());
     else if (word == "axisAngle")
-        resolve(
-            &transforms->axisAngle, kZDRBaseTypeVector4, kZDRTypeSemanticAxisAngle, path.next());
+        resolve(&parts->axisAngle, kZDRBaseTypeVector4, kZDRTypeSemanticAxisAngle, path.next());
     else if (word == "quaternion")
-        resolve(
-            &transforms->quaternion, kZDRBaseTypeVector4, kZDRTypeSemanticQuaternion, path.next());
+        resolve(&parts->quaternion, kZDRBaseTypeVector4, kZDRTypeSemanticQuaternion, path.next());
     else if (std::ranges::find(kComponents, word) != std::end(kComponents))
-        resolve(&transforms->axisAngle, kZDRBaseTypeVector4, kZDRTypeSemanticPlain, path);
+        resolve(&parts->axisAngle, kZDRBaseTypeVector4, kZDRTypeSemanticPlain, path);
     else
         ZDRLogErr("_ZDRModelPathResolveRotation unknown path %s", word);
 }
@@ -35,13 +34,18 @@ static void* positionOf(HBObject* transforms)
     return ZDRTransformGetPositionVirtualAddress(static_cast<ZDRTransforms*>(transforms), 0);
 }
 
+static void* scaleOf(HBObject* transforms)
+{
+    return &ZDRTransformsGetParts(static_cast<ZDRTransforms*>(transforms))->scale;
+}
+
 void ZDRTransformsResolveModelPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* result)
 {
     static constexpr ZDRModelWord kWords[] = {
         {"matrix", kZDRBaseTypeMatrix4x4, ZDRMember<&ZDRTransforms::matrix>},
         {"translation", kZDRBaseTypeVector3, positionOf},
         {"position", kZDRBaseTypeVector3, positionOf},
-        {"scale", kZDRBaseTypeVector3, ZDRMember<&ZDRTransforms::scale>},
+        {"scale", kZDRBaseTypeVector3, scaleOf},
     };
     auto transforms = static_cast<ZDRTransforms*>(object);
     std::string_view word = path.word();

@@ -61,13 +61,14 @@ bool ZDRModelTargetsARotationAngle(const ZDRModelTarget* target, int32_t* kind)
 {
     *kind = 1;
     auto transforms = HBCast<ZDRTransforms>(target->target);
-    if (!transforms)
+    const ZDRTransforms::Parts* parts = transforms ? transforms->parts.get() : nullptr;
+    if (!parts)
         return false;
     bool isWhole = target->baseType == kZDRBaseTypeVector4;
-    if (ZDRMemberHolds(transforms->axisAngle, target->targetAddress)
-        && (isWhole || ZDRMemberHolds(transforms->axisAngle.w, target->targetAddress))) {
+    if (ZDRMemberHolds(parts->axisAngle, target->targetAddress)
+        && (isWhole || ZDRMemberHolds(parts->axisAngle.w, target->targetAddress))) {
         *kind = isWhole ? 4 : 1;
         return true;
     }
-    return ZDRMemberHolds(transforms->euler, target->targetAddress);
+    return ZDRMemberHolds(parts->euler, target->targetAddress);
 }

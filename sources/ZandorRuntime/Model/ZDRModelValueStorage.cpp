@@ -121,11 +121,6 @@ static void writeUnlessThere(HBObject* object, void* address, const ZDRValue* va
     ZDRSetValue(object, address, ZDRValueGetBytes(value), length);
 }
 
-static char* addressInCopy(ZDRTransforms* copy, const ZDRTransforms* original, char* address)
-{
-    return reinterpret_cast<char*>(copy) + (address - reinterpret_cast<const char*>(original));
-}
-
 HBRef<ZDRTransforms> ZDRModelValueStorageCopyModelTransforms(
     const ZDRModelValueStorage* storage, ZDRTransforms* transforms)
 {
@@ -134,8 +129,9 @@ HBRef<ZDRTransforms> ZDRModelValueStorageCopyModelTransforms(
     std::vector<Item*> items(known.begin(), known.end());
     sortForWriting(items);
     for (Item* item : items)
-        writeUnlessThere(
-            copy, addressInCopy(copy, transforms, placeOf(item).address), item->modelValue);
+        writeUnlessThere(copy,
+            ZDRTransformsGetAddressInCopy(transforms, copy, placeOf(item).address),
+            item->modelValue);
     ZDRTransforms* pivot = transforms->pivot ? transforms->pivot->transforms.get() : nullptr;
     if (pivot && !itemsOf(storage, pivot).empty())
         ZDRTransformsSetPivot(copy, ZDRModelValueStorageCopyModelTransforms(storage, pivot).get());
@@ -147,7 +143,8 @@ static void readModel(
 {
     if (auto transforms = HBCast<ZDRTransforms>(object)) {
         auto model = ZDRModelValueStorageCopyModelTransforms(storage, transforms);
-        ZDRGetValue(model, addressInCopy(model, transforms, place.address), bytes, place.length);
+        ZDRGetValue(model, ZDRTransformsGetAddressInCopy(transforms, model, place.address), bytes,
+            place.length);
         return;
     }
     ZDRGetValue(object, place.address, bytes, place.length);
@@ -175,15 +172,16 @@ static void writeModel(
     HBRef<ZDRTransforms> model;
     if (transforms) {
         model = ZDRModelValueStorageCopyModelTransforms(storage, transforms);
-        ZDRSetValue(model, addressInCopy(model, transforms, place.address), bytes, place.length);
+        ZDRSetValue(model, ZDRTransformsGetAddressInCopy(transforms, model, place.address), bytes,
+            place.length);
     }
     for (Item* item : items) {
         Place own = placeOf(item);
         if (!areLinked(object, own, place))
             continue;
         if (transforms) {
-            ZDRGetValue(
-                model, addressInCopy(model, transforms, own.address), modelOf(item), own.length);
+            ZDRGetValue(model, ZDRTransformsGetAddressInCopy(transforms, model, own.address),
+                modelOf(item), own.length);
         } else {
             copyShared(place, bytes, own, modelOf(item));
         }

@@ -109,6 +109,28 @@ static ZDRModelInfo find(HBObject* object, HBString* path)
     return ZDRHBTypeGetModelInfoAtPath(object, path);
 }
 
+// A node without a rotation has no numbers for it yet.
+TEST_F(AnimationManager, KeepsWritingWhereItFoundTheRotation)
+{
+    auto turn = makeAnimation(0.0, kPi / 2);
+    ZDRAnimationSetFillModeMask(turn, kZDRFillModeForwards);
+    ZDRAnimationSetRemoveOnCompletion(turn, false);
+    add(turn, "rotation.euler.z", kFirst);
+    const void* address = find(node, "rotation.euler.z"_hb).address;
+    frame(0.5);
+    ZDRMatrix4x4 shift;
+    ZDRMatrix4x4MakeTranslation(&shift, {1, 2, 3});
+    ZDRTransformsSetTransformMatrix(ZDRNodeGetTransform(node), shift);
+    auto copy = ZDRNodeCreateCopy(node, false);
+    EXPECT_NE(find(copy, "rotation.euler.z"_hb).address, address);
+    frame(1);
+    EXPECT_EQ(find(node, "rotation.euler.z"_hb).address, address);
+    ZDRVector3 axis;
+    ZDRVector3RotateAndScale({1, 0, 0}, ZDRNodeGetWorldMatrix(node), &axis);
+    EXPECT_TRUE(isNear(axis, {0, 1, 0}));
+    EXPECT_EQ(position(), (ZDRVector3{1, 2, 3}));
+}
+
 TEST_F(AnimationManager, GivesTheModelPoseBackUnderAConstraint)
 {
     moveTo({1, 2, 3});

@@ -75,9 +75,10 @@ TEST_P(TransformsForms, ReadBackAsEveryOther)
     }
 }
 
-template <class T> static void writeByAddress(ZDRTransforms* t, T ZDRTransforms::*member, T value)
+template <class T>
+static void writeByAddress(ZDRTransforms* t, T ZDRTransforms::Parts::*member, T value)
 {
-    ZDRSetValue(t, &(t->*member), &value, sizeof value);
+    ZDRSetValue(t, &(ZDRTransformsGetParts(t)->*member), &value, sizeof value);
 }
 
 INSTANTIATE_TEST_SUITE_P(ZDRTransforms, TransformsForms,
@@ -87,18 +88,18 @@ INSTANTIATE_TEST_SUITE_P(ZDRTransforms, TransformsForms,
             "Quaternion", [](auto t) { ZDRTransformsSetQuaternionRotation(t, kQuaternion); }},
         WrittenForm{"AxisAngle", [](auto t) { ZDRTransformsSetAxisAngleRotation(t, kAxisAngle); }},
         WrittenForm{"Euler", [](auto t) { ZDRTransformsSetEulerRotation(t, kEuler); }},
-        WrittenForm{
-            "MatrixByAddress", [](auto t) { writeByAddress(t, &ZDRTransforms::matrix, kMatrix); }},
+        WrittenForm{"MatrixByAddress",
+            [](auto t) { ZDRSetValue(t, &t->matrix, &kMatrix, sizeof kMatrix); }},
         WrittenForm{"QuaternionByAddress",
-            [](auto t) { writeByAddress(t, &ZDRTransforms::quaternion, kQuaternion); }},
+            [](auto t) { writeByAddress(t, &ZDRTransforms::Parts::quaternion, kQuaternion); }},
         WrittenForm{"AxisAngleByAddress",
-            [](auto t) { writeByAddress(t, &ZDRTransforms::axisAngle, kAxisAngle); }},
-        WrittenForm{
-            "EulerByAddress", [](auto t) { writeByAddress(t, &ZDRTransforms::euler, kEuler); }},
+            [](auto t) { writeByAddress(t, &ZDRTransforms::Parts::axisAngle, kAxisAngle); }},
+        WrittenForm{"EulerByAddress",
+            [](auto t) { writeByAddress(t, &ZDRTransforms::Parts::euler, kEuler); }},
         WrittenForm{"ComponentsByAddress",
             [](auto t) { // one number at a time: the others must be up to date
                 ZDRTransformsSetEulerRotation(t, {0, 0, 1});
-                ZDRSetValue(t, &t->axisAngle.w, &kAxisAngle.w, sizeof(double));
+                ZDRSetValue(t, &t->parts->axisAngle.w, &kAxisAngle.w, sizeof(double));
             }}),
     [](const auto& info) { return info.param.name; });
 
@@ -117,13 +118,14 @@ TEST(ZDRTransforms, TellsWhichMembersChangeTogether)
 {
     auto t = ZDRTransformsCreate();
     double* position = ZDRTransformGetPositionVirtualAddress(t, 0);
+    ZDRTransforms::Parts* parts = ZDRTransformsGetParts(t);
     EXPECT_TRUE(ZDRValuesAreLinked(t, position, position + 2));
-    EXPECT_TRUE(ZDRValuesAreLinked(t, &t->quaternion, &t->euler.z));
-    EXPECT_TRUE(ZDRValuesAreLinked(t, &t->matrix.m[5], &t->scale));
-    EXPECT_FALSE(ZDRValuesAreLinked(t, position, &t->scale));
-    EXPECT_FALSE(ZDRValuesAreLinked(t, &t->scale, &t->quaternion));
+    EXPECT_TRUE(ZDRValuesAreLinked(t, &parts->quaternion, &parts->euler.z));
+    EXPECT_TRUE(ZDRValuesAreLinked(t, &t->matrix.m[5], &parts->scale));
+    EXPECT_FALSE(ZDRValuesAreLinked(t, position, &parts->scale));
+    EXPECT_FALSE(ZDRValuesAreLinked(t, &parts->scale, &parts->quaternion));
     EXPECT_EQ(ZDRGetValueSharedGroup(t, &t->matrix), 1);
-    EXPECT_EQ(ZDRGetValueSharedGroup(t, &t->euler.z), 1);
+    EXPECT_EQ(ZDRGetValueSharedGroup(t, &parts->euler.z), 1);
     EXPECT_EQ(ZDRGetValueSharedGroup(t, &t->flags), 0);
 }
 
