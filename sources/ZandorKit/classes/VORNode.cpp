@@ -185,7 +185,7 @@ void VORNode::syncPeerModel()
         own.filters = HBArrayOf<HBObject>(ZDRNodeGetFilters(node));
     if (node->flags & kZDRNodeHasFixedBox) {
         own.fixedBox = std::make_unique<VORNodeReserved::Box>();
-        ZDRAABBGetExtrema(node->subtreeBox, &own.fixedBox->minimum, &own.fixedBox->maximum);
+        ZDRAABBGetExtrema(node->box, &own.fixedBox->minimum, &own.fixedBox->maximum);
     }
 }
 

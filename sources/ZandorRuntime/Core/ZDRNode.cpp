@@ -179,7 +179,7 @@ void ZDRNodeCopyNode(ZDRNode* source, ZDRNode* destination)
     destination->flags = (destination->flags & ~attachments) | (source->flags & attachments);
     // Another box holds for the source's children, which the copy does not have.
     ZDRNodeSetBoundingBox(
-        destination, source->flags & kZDRNodeHasFixedBox ? &source->subtreeBox : nullptr);
+        destination, source->flags & kZDRNodeHasFixedBox ? &source->box : nullptr);
 }
 
 HBRef<ZDRNode> ZDRNodeCreateCopy(ZDRNode* node, bool recursive)

@@ -26,9 +26,9 @@ extern HBPool kZDRNodePool;
 enum ZDRNodeFlag : uint32_t {
     kZDRNodeAlwaysRendered = 0x1, // the answer, unless the next bit is set
     kZDRNodeAlwaysRenderedDirty = 0x2,
-    kZDRNodeSubtreeBoxDirty = 0x4,
+    kZDRNodeSubtreeBoxDirty = 0x4, // always so for a leaf, unless its box is fixed
     kZDRNodeHasFixedBox = 0x8,
-    kZDRNodeLocalBoxDirty = 0x10,
+    kZDRNodeLocalBoxDirty = 0x10, // what the node itself draws
     kZDRNodeWorldMatrixDirty = 0x20,
     kZDRNodeWorldOpacityDirty = 0x40,
     kZDRNodeIsJoint = 0x80,
@@ -52,15 +52,13 @@ struct ZDRNode : ZDREntity {
     static constexpr HBClass& kClass = kZDRNodeContextClass;
     static constexpr HBPool& kPool = kZDRNodePool;
 
-    HBRef<ZDRGeometry> geometry;
-
     // What walks over the tree read: one cache line.
     alignas(64) ZDRNode* parent = nullptr; // not retained
     HBRef<ZDRNode> firstChild;
     HBRef<ZDRNode> nextSibling;
     HBRef<ZDRTransforms> transforms;
-    uint64_t rendererElementSpan = 0;              // owned by the renderer element store; 0: none
-    ZDRNodeLODTable* levelOfDetailTable = nullptr; // owned
+    HBRef<ZDRGeometry> geometry;
+    uint64_t rendererElementSpan = 0; // owned by the renderer element store; 0: none
     uint32_t flags = kZDRNodeAlwaysRenderedDirty | kZDRNodeSubtreeBoxDirty | kZDRNodeLocalBoxDirty
         | kZDRNodeWorldMatrixDirty | kZDRNodeWorldOpacityDirty;
     float opacity = 1;
@@ -73,17 +71,15 @@ struct ZDRNode : ZDREntity {
         ZDRMatrix4x4 worldMatrix;
     };
     union {
-        ZDRAABB subtreeBox; // of the node and its descendants, in its own space
+        ZDRAABB box; // of the node and its descendants, or of a leaf, in its own space
     };
-    union {
-        ZDRAABB localBox; // of what the node itself draws
-    };
+    ZDRNodeLODTable* levelOfDetailTable = nullptr; // owned
 
 protected:
     ZDRNode();
     ~ZDRNode();
 };
-static_assert(sizeof(ZDRNode) == 384);
+static_assert(sizeof(ZDRNode) == 320);
 
 uint32_t ZDRNodeGetTypeID();
 HBRef<ZDRNode> ZDRNodeCreate();

@@ -35,7 +35,7 @@ void ZDRNodeSetBoundingBox(ZDRNode* node, const ZDRAABB* box)
     ZDRNodeMarkBoxesDirty(node, true);
     if (!box)
         return;
-    node->subtreeBox = node->localBox = *box;
+    node->box = *box;
     node->flags &= ~(kZDRNodeSubtreeBoxDirty | kZDRNodeLocalBoxDirty);
     ZDRNodeSetFlag(node, kZDRNodeHasFixedBox, true);
 }
@@ -53,16 +53,15 @@ static bool isEmpty(const ZDRGeometry* geometry)
         && !ZDRVertexReader(ZDRMeshGetVertices(geometry->mesh)).count();
 }
 
-static void updateLocalBox(ZDRNode* node)
+static void computeLocalBox(ZDRNode* node, ZDRAABB* box)
 {
-    node->flags &= ~kZDRNodeLocalBoxDirty;
-    ZDRAABBInvalidate(&node->localBox);
+    ZDRAABBInvalidate(box);
     ZDRMorpher* morpher = ZDRNodeGetMorpher(node);
     ZDRGeometry* shown = morpher ? ZDRMorpherGetMorphedGeometry(morpher) : node->geometry.get();
     ZDRVector3 minimum, maximum{1, 1, 1};
     if (shown ? ZDRGetBoundingBox(shown, false, &minimum, &maximum) && !isEmpty(shown)
               : ZDRNodeGetRendererDelegate(node) != nullptr)
-        ZDRAABBCreateFromExtrema(&node->localBox, minimum, maximum);
+        ZDRAABBCreateFromExtrema(box, minimum, maximum);
 }
 
 bool ZDRNodeGetLocalBoundingBox(ZDRNode* node, ZDRAABB* box)
@@ -71,9 +70,16 @@ bool ZDRNodeGetLocalBoundingBox(ZDRNode* node, ZDRAABB* box)
         ZDRSkinnerGetBoundingBox(skinner, node, box); // moves with the joints
         return isValid(*box);
     }
-    if (node->flags & kZDRNodeLocalBoxDirty)
-        updateLocalBox(node);
-    *box = node->localBox;
+    if (!(node->flags & kZDRNodeLocalBoxDirty)) {
+        *box = node->box;
+        return isValid(*box);
+    }
+    bool keepsIt = !node->firstChild; // else the place is that of the whole subtree's box
+    if (keepsIt)
+        node->flags &= ~kZDRNodeLocalBoxDirty; // before the mesh is brought up to date and says so
+    computeLocalBox(node, box);
+    if (keepsIt)
+        node->box = *box;
     return isValid(*box);
 }
 
@@ -95,7 +101,7 @@ bool ZDRNodeGetBoundingBox(ZDRNode* node, bool recursive, ZDRAABB* box)
     }
     if (!(node->flags & kZDRNodeSubtreeBoxDirty)
         && (recursive || node->flags & kZDRNodeHasFixedBox)) {
-        *box = node->subtreeBox;
+        *box = node->box;
         return true;
     }
     bool found = ZDRNodeGetLocalBoundingBox(node, box);
@@ -110,8 +116,9 @@ bool ZDRNodeGetBoundingBox(ZDRNode* node, bool recursive, ZDRAABB* box)
         found = true;
     }
     if (found) {
-        node->subtreeBox = *box;
-        node->flags &= ~kZDRNodeSubtreeBoxDirty;
+        node->box = *box;
+        ZDRNodeSetFlag(node, kZDRNodeSubtreeBoxDirty, false);
+        ZDRNodeSetFlag(node, kZDRNodeLocalBoxDirty, true); // it has lost its place
     }
     return found;
 }

@@ -118,7 +118,7 @@ static int classify(const Culling& culling, ZDRNode* node)
         if (!ZDRNodeGetBoundingBox(node, true, &box))
             return kZDRFrustumOutside;
     } else {
-        box = node->subtreeBox;
+        box = node->box;
     }
     if (box.halfExtents.x < 0)
         return kZDRFrustumOutside;

@@ -100,6 +100,31 @@ TEST_F(NodeBounds, SayNothingOfWhatADelegateDraws)
     EXPECT_FALSE(ZDRNodeIsAlwaysRendered(root));
 }
 
+// Both boxes share one place in a node.
+TEST(ZDRNodeBounds, AreThoseOfTheNodeAloneOrWithItsChildren)
+{
+    auto makeSquare = [](double x) {
+        auto vertices = makeSource(
+            kZDRMeshSemanticVertex, 3, {-.5f, -.5f, 0, .5f, -.5f, 0, .5f, .5f, 0, -.5f, .5f, 0});
+        return makeNode("square", makeMesh({vertices}, {}).get(), {x, 0, 0});
+    };
+    auto widthOf = [](ZDRNode* node, bool recursive) {
+        ZDRVector3 minimum, maximum;
+        EXPECT_TRUE(ZDRGetBoundingBox(node, recursive, &minimum, &maximum));
+        return std::pair(minimum.x, maximum.x);
+    };
+    const std::pair alone(-0.5, 0.5), whole(-0.5, 10.5);
+    for (bool wholeFirst : {true, false}) {
+        auto node = makeSquare(0), child = makeSquare(10);
+        ZDRNodeAddChildNode(node, child);
+        for (bool recursive : {wholeFirst, !wholeFirst, wholeFirst})
+            EXPECT_EQ(widthOf(node, recursive), recursive ? whole : alone);
+        ZDRNodeRemoveFromParentNode(child);
+        for (bool recursive : {wholeFirst, !wholeFirst})
+            EXPECT_EQ(widthOf(node, recursive), alone);
+    }
+}
+
 // The vertices of a mesh change while a scene shows it, and the boxes on the way to it are known.
 TEST(ZDRNodeBounds, FollowTheMeshThatTheySurround)
 {
