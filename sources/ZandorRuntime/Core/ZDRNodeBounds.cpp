@@ -7,6 +7,9 @@
 #include "ZandorRuntime/Core/ZDRNodeInternal.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 
+#include <emmintrin.h>
+#include <limits>
+
 void ZDRNodeMarkBoxesDirty(ZDRNode* node, bool includeLocal)
 {
     node->flags |= kZDRNodeAlwaysRenderedDirty;
@@ -83,15 +86,45 @@ bool ZDRNodeGetLocalBoundingBox(ZDRNode* node, ZDRAABB* box)
     return isValid(*box);
 }
 
-// Adds a child's box to that of its parent, of which `found` tells whether there is one yet.
-static void addChildBox(ZDRNode* child, ZDRAABB childBox, bool found, ZDRAABB* box)
-{
-    ZDRAABBXFormMatrix4x4(childBox, ZDRTransformsGetMatrix(child->transforms), &childBox);
-    if (found)
-        ZDRAABBMerge(box, childBox);
-    else
-        *box = childBox;
-}
+namespace {
+
+// A box that grows by its corners, two numbers at a time: x and y, then z and one that doesn't
+// count.
+class GrowingBox {
+public:
+    void add(const ZDRAABB& box, const ZDRMatrix4x4& m)
+    {
+        const auto& [center, half] = box;
+        for (int i = 0; i < 2; i++) {
+            __m128d x = _mm_loadu_pd(m.m + 2 * i), y = _mm_loadu_pd(m.m + 4 + 2 * i);
+            __m128d z = _mm_loadu_pd(m.m + 8 + 2 * i), place = _mm_loadu_pd(m.m + 12 + 2 * i);
+            __m128d middle = center.x * x + center.y * y + center.z * z + place;
+            __m128d extent = size(half.x * x) + size(half.y * y) + size(half.z * z);
+            low[i] = _mm_min_pd(low[i], middle - extent);
+            high[i] = _mm_max_pd(high[i], middle + extent);
+        }
+    }
+
+    void add(const ZDRAABB& box) { add(box, kZDRMatrix4x4Identity); }
+
+    bool isEmpty() const { return low[0][0] > high[0][0]; }
+
+    ZDRAABB box() const
+    {
+        __m128d center[] = {(low[0] + high[0]) * 0.5, (low[1] + high[1]) * 0.5};
+        __m128d half[] = {(high[0] - low[0]) * 0.5, (high[1] - low[1]) * 0.5};
+        return {{center[0][0], center[0][1], center[1][0]}, {half[0][0], half[0][1], half[1][0]}};
+    }
+
+private:
+    static __m128d size(__m128d numbers) { return _mm_andnot_pd(_mm_set1_pd(-0.0), numbers); }
+
+    static constexpr double kMost = std::numeric_limits<double>::max();
+    __m128d low[2] = {{kMost, kMost}, {kMost, kMost}};
+    __m128d high[2] = {{-kMost, -kMost}, {-kMost, -kMost}};
+};
+
+} // namespace
 
 bool ZDRNodeGetBoundingBox(ZDRNode* node, bool recursive, ZDRAABB* box)
 {
@@ -107,20 +140,21 @@ bool ZDRNodeGetBoundingBox(ZDRNode* node, bool recursive, ZDRAABB* box)
     bool found = ZDRNodeGetLocalBoundingBox(node, box);
     if (!recursive || !node->firstChild)
         return found;
+    GrowingBox whole;
+    if (found)
+        whole.add(*box);
     for (ZDRNode* child = node->firstChild; child; child = child->nextSibling) {
         ZDRNodeWillVisit(child->nextSibling);
         ZDRAABB childBox;
-        if (!ZDRNodeGetBoundingBox(child, true, &childBox))
-            continue;
-        addChildBox(child, childBox, found, box);
-        found = true;
+        if (ZDRNodeGetBoundingBox(child, true, &childBox))
+            whole.add(childBox, ZDRTransformsGetMatrix(child->transforms));
     }
-    if (found) {
-        node->box = *box;
-        ZDRNodeSetFlag(node, kZDRNodeSubtreeBoxDirty, false);
-        ZDRNodeSetFlag(node, kZDRNodeLocalBoxDirty, true); // it has lost its place
-    }
-    return found;
+    if (whole.isEmpty())
+        return false;
+    node->box = *box = whole.box();
+    ZDRNodeSetFlag(node, kZDRNodeSubtreeBoxDirty, false);
+    ZDRNodeSetFlag(node, kZDRNodeLocalBoxDirty, true); // it has lost its place
+    return true;
 }
 
 bool ZDRNodeGetBoundingBoxOmittingFloor(ZDRNode* node, ZDRAABB* box)
@@ -132,14 +166,19 @@ bool ZDRNodeGetBoundingBoxOmittingFloor(ZDRNode* node, ZDRAABB* box)
     if (node->flags & kZDRNodeHasFixedBox && !isFloor)
         return ZDRNodeGetBoundingBox(node, true, box);
     bool found = !isFloor && ZDRNodeGetLocalBoundingBox(node, box);
+    if (!node->firstChild)
+        return found;
+    GrowingBox whole;
+    if (found)
+        whole.add(*box);
     for (ZDRNode* child = node->firstChild; child; child = child->nextSibling) {
         ZDRAABB childBox;
-        if (ZDRNodeGetFloor(child) || !ZDRNodeGetBoundingBoxOmittingFloor(child, &childBox))
-            continue;
-        addChildBox(child, childBox, found, box);
-        found = true;
+        if (!ZDRNodeGetFloor(child) && ZDRNodeGetBoundingBoxOmittingFloor(child, &childBox))
+            whole.add(childBox, ZDRTransformsGetMatrix(child->transforms));
     }
-    return found;
+    if (!whole.isEmpty())
+        *box = whole.box();
+    return !whole.isEmpty();
 }
 
 bool ZDRNodeGetBoundingBox(
