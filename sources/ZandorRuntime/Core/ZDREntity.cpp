@@ -116,26 +116,58 @@ void ZDREntitySetID(ZDREntity* entity, HBString* identifier)
 
 HBString* ZDREntityGetName(const ZDREntity* entity)
 {
-    return HBCast<HBString>(ZDREntityGetAttribute(entity, kZDRNameKey));
+    return entity->name;
+}
+
+static void postChange(ZDREntity* entity, HBString* key)
+{
+    ZDRNotificationCenterPostNotification(ZDRNotificationCenterGetSharedInstance(),
+        kZDRNotificationEntityAttributeDidChange, entity, key);
+}
+
+// The entity has a copy of a name that can change: its hash would no longer hold.
+static void setName(ZDREntity* entity, const HBString* name)
+{
+    entity->name = name ? HBStringCreateCopy(name) : nullptr;
+    entity->nameHash = name ? uint32_t(HBStringGetHash(entity->name)) : 0;
 }
 
 void ZDREntitySetName(ZDREntity* entity, HBString* name)
 {
-    ZDREntitySetAttribute(entity, kZDRNameKey, name);
+    if (entity->name == name)
+        return;
+    setName(entity, name);
+    postChange(entity, kZDRNameKey);
 }
 
-HBMutableDictionary* ZDREntityGetAttributes(const ZDREntity* entity)
+static bool isNameKey(const HBString* key)
 {
-    return entity->attributes;
+    return key == kZDRNameKey || key->equals(kZDRNameKey);
+}
+
+HBRef<HBMutableDictionary> ZDREntityGetAttributes(const ZDREntity* entity)
+{
+    if (!entity->name)
+        return entity->attributes ? HBDictionaryCreateMutableCopy(entity->attributes) : nullptr;
+    auto all = HBMutableDictionaryCreate();
+    all->set(kZDRNameKey, entity->name);
+    if (entity->attributes)
+        all->setAll(entity->attributes);
+    return all;
 }
 
 void ZDREntitySetAttributes(ZDREntity* entity, const HBDictionary* attributes)
 {
+    setName(entity, attributes ? attributes->get<HBString>(kZDRNameKey) : nullptr);
     entity->attributes = attributes ? HBDictionaryCreateMutableCopy(attributes) : nullptr;
+    if (entity->attributes)
+        entity->attributes->remove(kZDRNameKey);
 }
 
 HBObject* ZDREntityGetAttribute(const ZDREntity* entity, const HBString* key)
 {
+    if (isNameKey(key))
+        return entity->name;
     return entity->attributes ? entity->attributes->get(key) : nullptr;
 }
 
@@ -148,13 +180,15 @@ void ZDREntitySetAttribute(ZDREntity* entity, HBString* key, HBObject* value, bo
 {
     if (ZDREntityGetAttribute(entity, key) == value)
         return;
-    if (!entity->attributes)
-        entity->attributes = HBMutableDictionaryCreate();
-    entity->attributes->set(key, value);
-    if (post) {
-        ZDRNotificationCenterPostNotification(ZDRNotificationCenterGetSharedInstance(),
-            kZDRNotificationEntityAttributeDidChange, entity, key);
+    if (isNameKey(key)) {
+        setName(entity, HBCast<HBString>(value));
+    } else {
+        if (!entity->attributes)
+            entity->attributes = HBMutableDictionaryCreate();
+        entity->attributes->set(key, value);
     }
+    if (post)
+        postChange(entity, key);
 }
 
 HBMutableDictionary* ZDREntityGetSubAttributeDictionary(
@@ -464,6 +498,7 @@ void ZDREntityCopyTo(ZDREntity* source, ZDREntity* destination)
         ZDREntitySetShaderModifiers(destination, modifiers);
     ZDREntitySetID(destination, ZDREntityGetID(source));
     ZDREntitySetAttributes(destination, source->attributes);
+    setName(destination, source->name);
     // The uniform values stay shared: the working copies of skinned and morphed geometries must
     // keep showing those of the original.
     for (HBString* key : {kZDRAnimationsKey, kCustomValuesKey}) {
@@ -538,8 +573,9 @@ bool ZDREntityInitWithPropertyList(ZDREntity* entity, const HBDictionary* list)
 HBRef<HBMutableDictionary> ZDREntityCopyPropertyList(
     ZDREntity* entity, ZDRLibrary* library, HBDictionary* options)
 {
-    auto attributes = entity->attributes ? HBDictionaryCreateMutableCopy(entity->attributes)
-                                         : HBMutableDictionaryCreate();
+    auto attributes = ZDREntityGetAttributes(entity);
+    if (!attributes)
+        attributes = HBMutableDictionaryCreate();
     for (HBString* key :
         {kZDRCameraKey, kZDRLightKey, kZDRLightmapInfoKey, kZDRConstraintsKey, kZDRAnimationsKey})
         attributes->remove(key);

@@ -19,9 +19,11 @@ struct ZDREntity : HBObject {
 
     HBObject* peerWrapper = nullptr; // not retained; only the functions below touch it
     HBRef<HBString> identifier;
-    HBRef<HBMutableDictionary> attributes; // null until the first attribute is set
+    HBRef<HBString> name;                  // the attribute that nearly every entity has
+    HBRef<HBMutableDictionary> attributes; // the others; null until the first one is set
     std::atomic<uint64_t> sceneID = 0;     // 0: in no scene; read without a lock to find the lock
-    uint64_t sceneAttachCount = 0;         // how many places hold the entity in that scene
+    uint32_t sceneAttachCount = 0;         // how many places hold the entity in that scene
+    uint32_t nameHash = 0;                 // the lower half of the name's; 0 without one
 };
 
 // True for the objects that can belong to a scene. Effect programs and single animations have the
@@ -61,8 +63,9 @@ void ZDREntitySetID(ZDREntity* entity, HBString* identifier);
 HBString* ZDREntityGetName(const ZDREntity* entity);
 void ZDREntitySetName(ZDREntity* entity, HBString* name);
 
-HBMutableDictionary* ZDREntityGetAttributes(const ZDREntity* entity);
-// Stores a copy that shares the values, or nothing for null. Posts nothing.
+// A dictionary of all attributes, the name first. Null when none has ever been set.
+HBRef<HBMutableDictionary> ZDREntityGetAttributes(const ZDREntity* entity);
+// Replaces all attributes by those of the dictionary, or by none for null. Posts nothing.
 void ZDREntitySetAttributes(ZDREntity* entity, const HBDictionary* attributes);
 HBObject* ZDREntityGetAttribute(const ZDREntity* entity, const HBString* key);
 bool ZDREntityHasAttribute(const ZDREntity* entity, const HBString* key);

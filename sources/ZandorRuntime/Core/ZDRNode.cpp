@@ -62,7 +62,8 @@ static HBRef<HBString> copyDescription(const HBObject* object)
 {
     auto node = static_cast<const ZDRNode*>(object);
     return HBStringCreateWithFormat("<ZDRNode:%p name:%@ geom:%@ attr:%@>",
-        static_cast<const void*>(node), ZDRNodeGetName(node), node->geometry, node->attributes);
+        static_cast<const void*>(node), ZDRNodeGetName(node), node->geometry,
+        ZDREntityGetAttributes(node));
 }
 
 static void setValue(HBObject* object, void* address, const void* bytes, int64_t length)
@@ -91,9 +92,10 @@ static void valueDidChange(HBObject* object, const void* address)
 static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 {
     auto node = static_cast<ZDRNode*>(object);
+    auto attributes = ZDREntityGetAttributes(node);
     return ZDRInstanceVariablesCreate({
         {"id"_hb, kZDRBaseTypePtr, node->identifier.get(), kZDRTypeSemanticObject},
-        {"attributes"_hb, kZDRBaseTypePtr, node->attributes.get(), kZDRTypeSemanticObject},
+        {"attributes"_hb, kZDRBaseTypePtr, attributes.get(), kZDRTypeSemanticObject, attributes},
         {"transforms"_hb, kZDRBaseTypePtr, &node->transforms, kZDRTypeSemanticObjectSlot},
         {"firstChild"_hb, kZDRBaseTypePtr, &node->firstChild, kZDRTypeSemanticObjectSlot},
         {"nextSibling"_hb, kZDRBaseTypePtr, &node->nextSibling, kZDRTypeSemanticObjectSlot},

@@ -144,8 +144,8 @@ bool ZDRNodeInitWithPropertyList(
     if (!list)
         return false;
     ZDREntityInitWithPropertyList(node, list);
-    if (node->attributes) {
-        ZDREntitySetAttributes(node, renameOldKeys(node->attributes).get());
+    if (auto attributes = ZDREntityGetAttributes(node)) {
+        ZDREntitySetAttributes(node, renameOldKeys(attributes).get());
         ZDREntityCheckArchivedAttributes(node);
     }
     // A morph without the skin that it influences would show the wrong shape.

@@ -26,7 +26,9 @@ ZDRNode* ZDRNodeGetNodeWithID(ZDRNode* node, const HBObject* identifier)
 
 ZDRNode* ZDRNodeGetNodeWithName(ZDRNode* node, const HBString* name)
 {
-    return findNode(node, [=](ZDRNode* other) { return ZDREqual(ZDRNodeGetName(other), name); });
+    uint32_t hash = name ? uint32_t(HBStringGetHash(name)) : 0;
+    return findNode(node,
+        [=](ZDRNode* other) { return other->nameHash == hash && ZDREqual(other->name, name); });
 }
 
 HBRef<HBMutableArray> ZDRNodeCopyNodesWithAttribute(ZDRNode* node, HBString* key, bool firstOnly)

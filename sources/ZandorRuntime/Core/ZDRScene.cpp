@@ -180,13 +180,14 @@ static void finalize(HBObject* object)
 static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 {
     auto scene = static_cast<ZDRScene*>(object);
+    auto attributes = ZDREntityGetAttributes(scene);
     return ZDRInstanceVariablesCreate({
         {"root"_hb, kZDRBaseTypePtr, &scene->rootNode, kZDRTypeSemanticObjectSlot},
         {"startTime"_hb, kZDRBaseTypeDouble, &scene->startTime},
         {"endTime"_hb, kZDRBaseTypeDouble, &scene->endTime},
         {"frameRate"_hb, kZDRBaseTypeHGFloat, &scene->frameRate},
         {"playbackSpeed"_hb, kZDRBaseTypeHGFloat, &scene->playbackSpeed},
-        {"attributes"_hb, kZDRBaseTypePtr, &scene->attributes, kZDRTypeSemanticObjectSlot},
+        {"attributes"_hb, kZDRBaseTypePtr, attributes.get(), kZDRTypeSemanticObject, attributes},
         {"upAxis"_hb, kZDRBaseTypeVector3, &scene->upAxis},
         {"unit"_hb, kZDRBaseTypeFloat, &scene->unit},
         {"animationManager"_hb, kZDRBaseTypePtr, &scene->animationManager,

@@ -150,6 +150,7 @@ static HBRef<HBDictionary> describe(const ZDRInstanceVariable& variable)
         {"type"_hb, HBNumberCreate(int32_t(variable.type)).get()},
         {"address"_hb, HBNumberCreate(address).get()},
         {"semantic"_hb, HBNumberCreate(int32_t(variable.semantic)).get()},
+        {"made"_hb, variable.made},
     });
 }
 

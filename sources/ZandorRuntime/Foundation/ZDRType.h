@@ -99,6 +99,7 @@ struct ZDRInstanceVariable {
     ZDRBaseType type;
     const void* address;
     ZDRTypeSemantic semantic = kZDRTypeSemanticPlain; // or "object", "object slot"
+    HBRef<HBObject> made = nullptr; // kept by the description, since nobody else does
 };
 
 // Descriptions are dictionaries with "name", "type", "address" and "semantic".

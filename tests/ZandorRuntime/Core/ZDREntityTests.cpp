@@ -50,6 +50,30 @@ TEST(ZDREntity, AnnouncesChangesOfAttributesOnce)
     EXPECT_FALSE(ZDREntityHasAttribute(node, "a"_hb));
 }
 
+TEST(ZDREntity, HasItsNameAmongItsAttributes)
+{
+    auto node = ZDRNodeCreate();
+    auto listener = listenTo(node);
+    ZDREntitySetAttribute(node, "a"_hb, "1"_hb);
+    auto name = HBMutableStringCreate("first");
+    ZDREntitySetAttribute(node, HBStringCreate("kNameKey").get(), name);
+    name->append("!"); // what is searched for is the name that was given
+    EXPECT_EQ(ZDRNodeGetNodeWithName(node, "first"_hb), node.get());
+    EXPECT_TRUE(HBEqual(ZDREntityGetAttribute(node, kZDRNameKey), "first"_hb));
+    auto attributes = ZDREntityGetAttributes(node);
+    auto expected = HBArrayCreate({kZDRNameKey, "a"_hb});
+    EXPECT_TRUE(HBEqual(HBDictionaryCreateKeyArray(attributes).get(), expected));
+
+    auto copy = ZDRNodeCreateCopy(node, false);
+    EXPECT_EQ(ZDRNodeGetNodeWithName(copy, "first"_hb), copy.get());
+    ZDREntitySetAttributes(node, nullptr);
+    EXPECT_EQ(ZDRNodeGetName(node), nullptr);
+    EXPECT_EQ(ZDRNodeGetNodeWithName(node, "first"_hb), nullptr);
+    ZDREntitySetAttributes(node, attributes);
+    EXPECT_TRUE(HBEqual(ZDRNodeGetName(node), "first"_hb));
+    EXPECT_EQ(listener->keys, "a kNameKey ");
+}
+
 TEST(ZDREntity, KnowsWhichTypesCanBelongToAScene)
 {
     EXPECT_TRUE(HBTypeIsZDREntity(ZDRNodeCreate().get()));

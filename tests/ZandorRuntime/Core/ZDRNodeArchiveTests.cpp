@@ -46,6 +46,16 @@ TEST(ZDRNodeArchive, BringsBackTheNodeAndWhatItCarries)
     EXPECT_FALSE(again->get<HBDictionary>("attributes"_hb)->contains(kZDRGeometryKey));
 }
 
+TEST(ZDRNodeArchive, KnowsTheKeysOfOlderVersions)
+{
+    auto attributes = HBDictionaryCreate({{"kZDRNameKey"_hb, "old"_hb}, {"other"_hb, "1"_hb}});
+    auto list = HBDictionaryCreate({{"attributes"_hb, attributes}});
+    auto node = ZDRNodeCreate();
+    ASSERT_TRUE(ZDRInitWithPropertyList(node, list, nullptr, nullptr));
+    EXPECT_TRUE(HBEqual(ZDRNodeGetName(node), "old"_hb));
+    EXPECT_TRUE(HBEqual(ZDREntityGetAttribute(node, "other"_hb), "1"_hb));
+}
+
 TEST(ZDRNodeArchive, LeavesOutACameraThatTheArchiveLacks)
 {
     auto attributes = HBDictionaryCreate({{kZDRCameraKey, HBNumberCreate(5).get()}});
