@@ -325,8 +325,12 @@ static void insert(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
 
     child->parent = parent;
     ZDRNodeTransformDidChange(child);
-    ZDRNodeMarkWorldOpacityDirty(child);
-    ZDRSetSceneID(child, ZDRGetSceneID(parent));
+    if (!(child->flags & kZDRNodeWorldOpacityDirty))
+        ZDRNodeMarkWorldOpacityDirty(child);
+    uint64_t sceneID = ZDRGetSceneID(parent);
+    if (!sceneID && !ZDRGetSceneID(child))
+        return;
+    ZDRSetSceneID(child, sceneID);
     ZDRNodeUpdateVisibility(child, ZDRNodeAppearance::Shown);
 }
 
@@ -434,25 +438,35 @@ void ZDRNodeGetWorldPosition(ZDRNode* node, ZDRVector3* position)
 
 // Walks
 
-static int64_t iterateParentsFirst(
-    ZDRNode* node, const ZDRNodeIterateCallbacks& callbacks, void* userInfo)
+// Leaves the node, and its ancestors as long as nothing follows them. Null when the start is left.
+static ZDRNode* leaveAndFindNext(ZDRNode* node, const ZDRNode* start, bool isStopped,
+    const ZDRNodeIterateCallbacks& callbacks, void* userInfo)
 {
-    int64_t answer = callbacks.willIterateSubtree ? callbacks.willIterateSubtree(node, userInfo)
-                                                  : kZDRNodeIterationContinue;
-    if (answer == kZDRNodeIterationContinue && callbacks.process)
-        answer = callbacks.process(node, userInfo);
-    if (answer != kZDRNodeIterationSkipChildren && answer != kZDRNodeIterationStop) {
-        for (ZDRNode* child = node->firstChild; child; child = child->nextSibling) {
-            ZDRNodeWillVisit(child->nextSibling);
-            if (iterateParentsFirst(child, callbacks, userInfo) == kZDRNodeIterationStop) {
-                answer = kZDRNodeIterationStop;
-                break;
-            }
-        }
+    for (;; node = node->parent) {
+        if (callbacks.didIterateSubtree)
+            callbacks.didIterateSubtree(node, userInfo);
+        if (node == start)
+            return nullptr;
+        if (node->nextSibling && !isStopped)
+            return node->nextSibling;
     }
-    if (callbacks.didIterateSubtree)
-        callbacks.didIterateSubtree(node, userInfo);
-    return answer;
+}
+
+static void iterateParentsFirst(
+    ZDRNode* start, const ZDRNodeIterateCallbacks& callbacks, void* userInfo)
+{
+    for (ZDRNode* node = start; node;) {
+        ZDRNodeWillVisit(node->nextSibling);
+        int64_t answer = callbacks.willIterateSubtree ? callbacks.willIterateSubtree(node, userInfo)
+                                                      : kZDRNodeIterationContinue;
+        if (answer == kZDRNodeIterationContinue && callbacks.process)
+            answer = callbacks.process(node, userInfo);
+        bool isStopped = answer == kZDRNodeIterationStop;
+        if (node->firstChild && answer != kZDRNodeIterationSkipChildren && !isStopped)
+            node = node->firstChild;
+        else
+            node = leaveAndFindNext(node, start, isStopped, callbacks, userInfo);
+    }
 }
 
 static int64_t iterateChildrenFirst(

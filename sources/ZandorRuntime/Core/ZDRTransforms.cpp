@@ -511,6 +511,13 @@ static void prepareMember(ZDRTransforms* t, const void* address)
 static void setValue(HBObject* object, void* address, const void* bytes, int64_t length)
 {
     auto transforms = static_cast<ZDRTransforms*>(object);
+    if (ZDRTransformGetIndexOfPositionVirtualAddress(transforms, address) >= 0) {
+        // What most animations write. It is always up to date, and no other form changes with it.
+        std::memcpy(address, bytes, size_t(length));
+        setFlags(transforms, 0, 0);
+        tellObserver(transforms);
+        return;
+    }
     ZDRTransforms* pivot = pivotAt(transforms, address);
     prepareMember(pivot ? pivot : transforms, address);
     std::memcpy(address, bytes, size_t(length));
