@@ -1,6 +1,9 @@
 #include "ZandorRuntime/Core/MeshFixtures.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Math/MathMatchers.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
+
+#include <thread>
 
 TEST(ZDRMesh, NumbersTheSourcesOfASemantic)
 {
@@ -153,6 +156,24 @@ TEST(ZDRMesh, SharesNoDataThatCanChangeWithADeepCopy)
     auto copy = ZDRMeshCreateDeepCopy(mesh);
     ZDRMeshSourceSetValueAtIndexAsVector3(ZDRMeshGetVertices(mesh), {9, 9, 9}, 0);
     EXPECT_EQ(numbersOf(ZDRMeshGetVertices(copy)), numbersOf(ZDRMeshGetVertices(makeQuad().get())));
+}
+
+// Threads that don't share a lock have scenes of their own.
+TEST(ZDRMesh, IsShownInSeveralScenesAtOnce)
+{
+    auto mesh = makeQuad();
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; i++) {
+        threads.emplace_back([&mesh] {
+            for (int turn = 0; turn < 500; turn++) {
+                auto geometry = ZDRGeometryCreate();
+                ZDRGeometrySetMesh(geometry, mesh);
+            }
+        });
+    }
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_TRUE(mesh->geometries.empty());
 }
 
 // It is in many meshes at once.
