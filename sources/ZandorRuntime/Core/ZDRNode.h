@@ -26,7 +26,7 @@ extern HBPool kZDRNodePool;
 enum ZDRNodeFlag : uint32_t {
     kZDRNodeAlwaysRendered = 0x1, // the answer, unless the next bit is set
     kZDRNodeAlwaysRenderedDirty = 0x2,
-    kZDRNodeSubtreeBoxDirty = 0x4, // always so for a leaf, unless its box is fixed
+    kZDRNodeSubtreeBoxDirty = 0x4,
     kZDRNodeHasFixedBox = 0x8,
     kZDRNodeLocalBoxDirty = 0x10, // what the node itself draws
     kZDRNodeWorldMatrixDirty = 0x20,

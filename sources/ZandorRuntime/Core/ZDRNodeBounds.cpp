@@ -18,8 +18,8 @@ void ZDRNodeMarkBoxesDirty(ZDRNode* node, bool includeLocal)
         if (includeLocal)
             node->flags |= kZDRNodeLocalBoxDirty;
     }
-    // Up to the root: a dirty ancestor may have clean ones, because leaves, hidden nodes and nodes
-    // without a box stay dirty.
+    // Up to the root: a dirty ancestor may have clean ones, because hidden nodes and nodes without
+    // a box stay dirty.
     for (ZDRNode* above = node->parent; above; above = above->parent) {
         above->flags |= kZDRNodeAlwaysRenderedDirty;
         if (!(above->flags & kZDRNodeHasFixedBox))
@@ -138,8 +138,13 @@ bool ZDRNodeGetBoundingBox(ZDRNode* node, bool recursive, ZDRAABB* box)
         return true;
     }
     bool found = ZDRNodeGetLocalBoundingBox(node, box);
-    if (!recursive || !node->firstChild)
+    if (!recursive)
         return found;
+    if (!node->firstChild) {
+        if (found && !(node->flags & kZDRNodeLocalBoxDirty)) // what is kept of a leaf is all of it
+            ZDRNodeSetFlag(node, kZDRNodeSubtreeBoxDirty, false);
+        return found;
+    }
     GrowingBox whole;
     if (found)
         whole.add(*box);
