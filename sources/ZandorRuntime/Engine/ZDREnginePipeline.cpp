@@ -43,14 +43,14 @@ HBRef<Pipeline> ZDREnginePipelineCreate()
     return pipeline;
 }
 
+// Before the first frame nothing is listened to: many scenes are never drawn.
 void ZDREnginePipelineStartObserving(Pipeline* pipeline)
 {
-    if (!pipeline->notificationQueue) {
-        pipeline->notificationQueue = ZDREngineNotificationQueueCreate();
-        pipeline->notificationQueue->sceneID = pipeline->sceneID;
-        pipeline->notificationQueue->ignoresEvents = true;
-    }
-    ZDREngineNotificationQueueStartObserving(pipeline->notificationQueue);
+    if (pipeline->notificationQueue)
+        return;
+    pipeline->notificationQueue = ZDREngineNotificationQueueCreate();
+    pipeline->notificationQueue->sceneID = pipeline->sceneID;
+    pipeline->notificationQueue->ignoresEvents = true;
 }
 
 void ZDREnginePipelineStopObserving(Pipeline* pipeline)
@@ -392,8 +392,10 @@ void ZDREnginePipelineApplyNotificationQueue(Pipeline* pipeline)
     if (pipeline->depth || !queue)
         return;
     auto changes = ZDREngineNotificationQueueCreateCopyAndPurge(queue);
-    if (queue->ignoresEvents.exchange(false))
+    if (queue->ignoresEvents.exchange(false)) {
+        ZDREngineNotificationQueueStartObserving(queue);
         addAllNodes(pipeline);
+    }
     if (changes) {
         if (ZDREngineNotificationQueueContainsNotificationsForEntityType(
                 changes, ZDRLightGetTypeID()))

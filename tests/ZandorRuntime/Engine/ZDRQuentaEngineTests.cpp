@@ -18,6 +18,8 @@
 #include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTextureProxy.h"
+#include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
+#include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
@@ -507,6 +509,88 @@ TEST_P(DrawingScenes, SmoothEdgesWithManyMovedFrames)
             renderer.frame();
         EXPECT_NEAR(renderer.at(32, 32)[0], smooth, 1) << sixteenths;
         ZDRFXSetEnableJittering(renderer.context, false);
+    }
+}
+
+TEST_P(DrawingScenes, DrawOpaqueElementsWithTheMaterialOfAPass)
+{
+    auto opaque = makePlane(kRed), transparent = makePlane(kBlue);
+    moveTo(opaque, {-1, 0, 0});
+    moveTo(transparent, {1, 0, 0});
+    ZDRNodeSetAlpha(transparent, 0.5f);
+    auto scene = makeScene({opaque, transparent});
+    SceneRenderer renderer(GetParam(), scene);
+    renderer.frame();
+    auto pass = ZDRFXRenderPassCreate();
+    ZDRFXRenderPassSetInput(pass, kZDRFXRenderPassMaterialKey, makeMaterial(kGreen).get());
+    for (int i = 0; i < 2; i++) {
+        renderer.draw([&] {
+            ZDRQuentaEngineRenderNodeTree(renderer.context, pass, ZDRSceneGetRootNode(scene));
+        });
+        expectNear(renderer.at(24, 32), {0, 255, 0, 255}, "opaque");
+        expectNear(renderer.at(40, 32), {128, 128, 255, 255}, "transparent");
+    }
+}
+
+// Programs of applications
+
+TEST_P(DrawingScenes, DrawWithAProgramOfTheApplication)
+{
+    auto program = ZDRFXGLSLProgramCreateWithSources(
+        "attribute vec4 a_position; uniform mat4 u_modelViewProjectionTransform;"
+        "void main() { gl_Position = u_modelViewProjectionTransform * a_position; }"_hb,
+        "uniform vec4 tint; void main() { gl_FragColor = tint; }"_hb);
+    ZDRFXGLSLProgramSetUniformIndex(program, "u_modelViewProjectionTransform"_hb, 6);
+    // The application gives `tint` the colour of the node's name.
+    ZDRFXProgramDelegateCallbacks callbacks;
+    callbacks.bindValueForSymbol = [](ZDREngineContext*, HBString* symbol, uint32_t,
+                                       int32_t location, ZDRNode* node, HBObject*) {
+        if (symbol->text() != "tint")
+            return false;
+        bool isRed = ZDRNodeGetName(node)->text() == "red";
+        glUniform4f(location, isRed ? 1 : 0, isRed ? 0 : 1, 0, 1);
+        return true;
+    };
+    auto owner = HBStringCreate("owner");
+    ZDRFXProgramSetDelegate(program, ZDRFXProgramDelegateCreate(owner, callbacks).get());
+    auto material = ZDRMaterialCreate();
+    ZDRFXGLSLProfileSetupSinglePassEffectWithProgram(
+        static_cast<ZDRFXGLSLProfile*>(
+            ZDRMaterialGetProfile(material, kZDREffectProfileGLSL, true)),
+        program);
+    auto red = makePlane(material), green = makePlane(material);
+    ZDRNodeSetName(red, "red"_hb);
+    ZDRNodeSetName(green, "green"_hb);
+    moveTo(red, {-1, 0, 0});
+    moveTo(green, {1, 0, 0});
+    SceneRenderer renderer(GetParam(), makeScene({red, makePlane(kBlue), green}));
+    renderer.frame();
+    EXPECT_EQ(renderer.at(20, 32), (Pixel{255, 0, 0, 255}));
+    EXPECT_EQ(renderer.at(44, 32), (Pixel{0, 255, 0, 255}));
+}
+
+TEST_P(DrawingScenes, OutlineNodesAndStopEarlyForDebugging)
+{
+    auto options =
+        HBDictionaryCreate({{kZDREngineRenderingOptionShowBoundingBoxes, HBBooleanFor(true)}});
+    SceneRenderer renderer(GetParam(), makeScene({makePlane(kRed)}), options);
+    auto countOfLines = [&] {
+        int count = 0;
+        for (int i = 0; i < 64 * 64; i++)
+            count += renderer.at(i % 64, i / 64) == Pixel{255, 255, 229, 255};
+        return count;
+    };
+    renderer.frame();
+    EXPECT_EQ(countOfLines(), 0); // it is switched on later only
+    ZDREngineContextSetRenderingOptionForKey(
+        renderer.context, kZDREngineRenderingOptionShowBoundingBoxes, HBBooleanFor(true));
+    renderer.frame();
+    EXPECT_NEAR(countOfLines(), 64, 4); // around 16 x 16 pixels
+    for (auto [most, expected] : {std::pair(1u, 255), std::pair(2u, 0)}) {
+        ZDRRendererContextResetStats(renderer.context->rendererContext);
+        ZDREngineContextSetMaxDrawingCommand(renderer.context, most);
+        renderer.frame();
+        EXPECT_EQ(renderer.at(32, 32)[1], expected);
     }
 }
 
