@@ -15,8 +15,8 @@ struct HTParagraphStyle {
     bool operator==(const HTParagraphStyle&) const = default;
 };
 
-// Text whose parts have fonts and paragraph styles. A paragraph takes the style of its beginning.
-// Equal by value.
+// Text whose parts have fonts and paragraph styles. Without a font a part has Helvetica with 12
+// units to the em, and a paragraph takes the style of its beginning. Equal by value.
 struct HTAttributedString : HBObject {
     static constexpr HBClass& kClass = kHTAttributedStringClass;
 
@@ -35,7 +35,7 @@ struct HTAttributedString : HBObject {
 
 protected:
     HTAttributedString(HBString* string, HTFont* font, const HTParagraphStyle& style)
-        : string(HBStringCreateCopy(string))
+        : string(string ? HBStringCreateCopy(string) : HBRef<HBString>(""_hb))
         , list{{0, font, style}}
     {
     }

@@ -91,8 +91,9 @@ constinit HBClass kHTFontClass{.name = "HTFont",
     .hash = hash,
     .copyDescription = copyDescription};
 
-HBRef<HTFont> HTFontCreate(HBString* name, double size)
+HBRef<HTFont> HTFontCreate(HBString* givenName, double size)
 {
+    HBRef<HBString> name = givenName ? HBStringCreateCopy(givenName) : HBRef<HBString>(""_hb);
     PangoFont* font = nullptr;
     {
         std::lock_guard lock(kHTPangoLock);

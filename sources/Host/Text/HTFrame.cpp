@@ -94,7 +94,9 @@ private:
 
     static HTPangoRef<PangoFontDescription> describe(const Part& part)
     {
-        return HTPangoCreateFontDescription(part.part->font->name->utf8(), part.part->font->size);
+        const HTFont* font = part.part->font;
+        return font ? HTPangoCreateFontDescription(font->name->utf8(), font->size)
+                    : HTPangoCreateFontDescription("Helvetica", 12);
     }
 
     void fit(PangoLayout* layout, const HTParagraphStyle& style) const

@@ -6,9 +6,17 @@
 #include "ZandorRuntime/Primitives/Text/ZDRTextFrame.h"
 #include "ZandorRuntime/Primitives/ZDRShapeGeometryInternal.h"
 
+#include <cmath>
 #include <iterator>
 
 // Layout
+
+// One that isn't finite counts as none.
+static bool hasFrame(const ZDRTextLayout& layout)
+{
+    auto [x, y, width, height] = layout.containerFrame;
+    return layout.useCustomContainerFrame && std::isfinite(x + y + width + height);
+}
 
 static HTParagraphStyle styleOf(const ZDRTextLayout& layout)
 {
@@ -17,7 +25,7 @@ static HTParagraphStyle styleOf(const ZDRTextLayout& layout)
     static constexpr HTLineBreaking kTruncations[] = {HTLineBreaking::None,
         HTLineBreaking::TruncateStart, HTLineBreaking::TruncateEnd, HTLineBreaking::TruncateMiddle};
     auto choose = [&layout](auto& table, int32_t mode) {
-        bool isKnown = layout.useCustomContainerFrame && mode >= 0 && mode < std::ssize(table);
+        bool isKnown = hasFrame(layout) && mode >= 0 && mode < std::ssize(table);
         return table[isKnown ? mode : 0];
     };
     if (layout.wrapped)
@@ -39,7 +47,7 @@ static HTFrame* ZDRTextGeometryComputeHTFrameIfNeeded(
 {
     if (!geometry->frame || geometry->frameLayout != layout) {
         auto string = createAttributedString(layout);
-        HGSize size = layout.useCustomContainerFrame
+        HGSize size = hasFrame(layout)
             ? HGSize{layout.containerFrame.width, layout.containerFrame.height}
             : HTAttributedStringGetSize(string);
         geometry->frame = HTFrameCreate(string, size.width, size.height);
@@ -56,7 +64,7 @@ static HBRef<ZDRMesh> createMesh(ZDRShapeGeometry* geometry, const ZDRTextParame
         parameters);
     HGPoint origin{layout.containerFrame.x, layout.containerFrame.y};
     return ZDRMeshCreateText(frame, parameters, parameters.useSeparateGeometryElements,
-        layout.useCustomContainerFrame ? origin : HGPoint());
+        hasFrame(layout) ? origin : HGPoint());
 }
 
 // The type

@@ -74,6 +74,7 @@ TEST(HTAttributedString, KeepsFontsAndStylesOfParts)
     string->setFont(font().get(), {0, 10}); // an equal one
     string->setParagraphStyle({}, {0, 10});
     EXPECT_TRUE(HBEqual(string, copy));
+    EXPECT_GT(HTAttributedStringGetSize(HTAttributedStringCreate("A"_hb, nullptr).get()).width, 5);
     string->setFont(serif, {20, 5});
     string->setFont(serif, {3, 0});
     EXPECT_TRUE(HBEqual(string, copy));

@@ -76,6 +76,8 @@ TEST(ZDRTextGeometry, IsLaidOutInItsFrame)
     EXPECT_NEAR(sizeOf(text).x, natural, 0.01); // neither wrapped nor truncated
     ZDRTextGeometrySetTruncationMode(text, kZDRTextTruncationEnd);
     EXPECT_LT(sizeOf(text).x, 100);
+    ZDRTextGeometrySetCustomContainerFrame(text, {0, 0, 100, INFINITY});
+    EXPECT_NEAR(sizeOf(text).x, natural, 0.01); // as if there were none
 }
 
 TEST(ZDRTextGeometry, TakesFontsFromAttributedText)
