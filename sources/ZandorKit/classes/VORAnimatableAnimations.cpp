@@ -75,7 +75,8 @@ static HBRef<HBObject> committedValue(
     auto node = nodes ? nodes->find(key) : nullptr;
     if (!node || (*node)->animation != animation || !(*node)->stack)
         return nullptr;
-    const ZDRModelTarget* target = (*node)->stack->modelValue->target;
+    // Not that of its model value, which it may share with a stack of the whole vector.
+    const ZDRModelTarget* target = (*node)->stack->target;
     ZDRModelInfo place{
         target->target, target->targetAddress, target->baseType, target->typeSemantic};
     auto value = ZDRModelValueStorageCopyModelValue(manager->modelValueStorage, &place);

@@ -2,6 +2,7 @@
 #include "ZandorRuntime/Animation/ZDRAnimationManagerInternal.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 void ZDRAnimationManagerQueueNode(
@@ -96,6 +97,20 @@ private:
 
 } // namespace
 
+// Of a vector's x only that: another animation may be on its way with the whole vector, and shares
+// the model value.
+static void commitValueOf(const ZDRAnimationManager* manager, const ZDRAnimationStack* stack)
+{
+    if (stack->modelValue->isAway)
+        return;
+    const ZDRModelTarget* target = stack->target;
+    ZDRModelInfo place{
+        target->target, target->targetAddress, target->baseType, target->typeSemantic};
+    auto value = ZDRValueCreate(target->baseType, 1);
+    ZDRGetValue(place.owner, place.address, ZDRValueGetBytes(value), ZDRValueGetLength(value));
+    ZDRModelValueStorageUpdateModelValueWithValue(manager->modelValueStorage, &place, value);
+}
+
 // Makes the last value the model value. One that was taken away before its end has none.
 void EventCalls::commit()
 {
@@ -103,10 +118,8 @@ void EventCalls::commit()
     static constexpr uint32_t kStates =
         kZDRAnimationNodeReachedEnd | kZDRAnimationNodeRemovalPending;
     if (node->stack && ZDRAnimationGetCommitWhenDone(animation)
-        && (node->flags & kStates) == kZDRAnimationNodeReachedEnd) {
-        ZDRModelValueStorageUpdateModelValueFromPresentationValue(
-            manager->modelValueStorage, node->stack->modelValue);
-    }
+        && (node->flags & kStates) == kZDRAnimationNodeReachedEnd)
+        commitValueOf(manager, node->stack);
 }
 
 // Members of a group may play again: they go with it.

@@ -272,8 +272,12 @@ static void startTransition(ZDRAnimationManager* manager, ZDREntity* entity,
     // The next frame may have taken its time before this flush, and must not show the end.
     ZDRAnimationSetFillModeMask(animation, kZDRFillModeBackwards);
     ZDRAnimationSetTimingFunction(animation, timingFunctionOf(applied).get());
-    ZDRAnimationManagerAddAnimationForKey(
-        manager, animation, target, entity, createTransitionKey(place).get(), nullptr);
+    auto key = createTransitionKey(place);
+    ZDRAnimationManagerAddAnimationForKey(manager, animation, target, entity, key, nullptr);
+    // The new value becomes the model alone. It must come back even if no frame follows.
+    auto node = ZDRAnimationManagerGetAnimationsForObject(manager, entity)->find(key);
+    if ((*node)->stack)
+        (*node)->stack->isShowing = true;
 }
 
 // True when the value moves to its new state by itself, so that nothing is left to apply.

@@ -3,6 +3,7 @@
 #include "LogLines.h"
 
 #include <cmath>
+#include <thread>
 
 // Turned by a quarter about Z, around the point (1, 0, 0), which then comes to (5, 0, 0).
 static HBRef<VORNode> makeHinged()
@@ -162,30 +163,29 @@ TEST(VORNode, KnowsItsPlaceInTheMiddleOfAnAnimation)
     EXPECT_EQ(node->opacity(), 0);
 }
 
+// While the whole position is on its way somewhere else.
 TEST(VORNode, KeepsTheLastValueOfAnAnimationOfOneComponent)
 {
     auto node = VORNode::node();
-    node->setPosition({1, 2, 3});
     ShownTree tree(node);
+    {
+        AnimatedTransaction transaction;
+        node->setPosition({1, 7, 3});
+    }
     auto animation = HCBasicAnimationCreate("position.x"_hb);
-    animation->fromValue = HBNumberCreate(0.0);
     animation->toValue = HBNumberCreate(10.0);
-    animation->duration = 1;
+    animation->duration = 0.5;
     animation->commitsOnCompletion = true;
     node->addAnimation(animation, "slide"_hb);
     VORTransaction::flush();
-    tree.frame(0.5);
-    EXPECT_EQ(node->position(), (VORVector3{1, 2, 3}));
-    EXPECT_NEAR(node->presentationNode()->position().x, 5, 1e-6);
-    node->setPosition({1, 7, 3}); // meanwhile
-    VORTransaction::flush();
-    for (double time : {1.5, 2.0}) {
+    for (auto [time, y] : {std::pair(0.25, 1.75), {0.75, 5.25}, {2.0, 7.0}}) {
         tree.frame(time);
-        tree.tellEnds();
-        EXPECT_EQ(node->presentationNode()->position(), (VORVector3{10, 7, 3})) << time;
+        EXPECT_NEAR(node->presentationNode()->position().y, y, 0.01) << time;
+        std::thread([&] { tree.tellEnds(); }).join();
     }
     HBMainQueueRun();
     EXPECT_EQ(node->position(), (VORVector3{10, 7, 3}));
+    EXPECT_EQ(node->presentationNode()->position(), (VORVector3{10, 7, 3}));
 }
 
 TEST(VORNode, TellsObserversOfAllThatChanges)

@@ -185,3 +185,22 @@ TEST(VORNodeTree, ShowsTheRuntimesTreeInPresentationNodes)
     shown->addChildNode(child->presentationNode());
     EXPECT_EQ(parent->objectInChildNodesAtIndex(0), child);
 }
+
+// In the middle of an animation, and before the first frame of one.
+TEST(VORNodeTree, TakesWhatWasSetAlongToAnotherParent)
+{
+    for (double time : {0.5, 0.0}) {
+        auto node = VORNode::node(), other = VORNode::node();
+        ShownTree tree(makeNode("root"_hb, {node, other}));
+        {
+            AnimatedTransaction transaction;
+            node->setPosition({10, 0, 0});
+        }
+        if (time)
+            tree.frame(time);
+        other->addChildNode(node);
+        VORTransaction::flush();
+        tree.frame(2);
+        EXPECT_EQ(node->presentationNode()->position(), node->position()) << time;
+    }
+}

@@ -1,0 +1,142 @@
+#include "NodeTrees.h"
+
+#include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
+
+#include <random>
+#include <thread>
+
+namespace {
+
+// A tree that one thread edits and animates, while others draw it and look at its nodes.
+struct SharedTree {
+    HBRef<VORScene> scene = VORScene::scene();
+    HBRef<ZDRScene> core = scene->sceneRef();
+    std::vector<HBRef<ZDRNode>> nodes;
+    std::mt19937 random{std::random_device{}()};
+    std::atomic<bool> isOver = false;
+
+    SharedTree()
+    {
+        for (int i = 0; i < 12; i++) {
+            auto node = VORNode::node();
+            scene->rootNode()->addChildNode(node);
+            nodes.push_back(node->nodeRef());
+        }
+        auto lifted = publicNode(0);
+        lifted->setConstraints({VORTransformConstraint::transformConstraintInWorldSpace(
+            false, [](const HBRef<VORNode>& node, const HCTransform3D& transform) {
+                HCTransform3D result = transform;
+                result.m[13] += 1 + double(node->presentationNode()->countOfChildNodes());
+                return result;
+            })});
+        VORTransaction::flush();
+    }
+
+    HBRef<VORNode> publicNode(size_t index) const { return VORNode::nodeWithNodeRef(nodes[index]); }
+    int below(int end) { return std::uniform_int_distribution(0, end - 1)(random); }
+
+    void edit()
+    {
+        auto node = publicNode(size_t(below(12))), other = publicNode(size_t(below(12)));
+        VORVector3 place{double(below(10)), double(below(10)), double(below(10))};
+        switch (below(7)) {
+        case 0:
+            node->setPosition(place);
+            break;
+        case 1: {
+            VORTransactionScope scope;
+            VORTransaction::setAnimationDuration(0.01);
+            node->setPosition(place);
+            node->setOpacity(place.x / 10);
+            break;
+        }
+        case 2: {
+            auto animation = HCBasicAnimationCreate("position.x"_hb);
+            animation->toValue = HBNumberCreate(place.x);
+            animation->duration = 0.01;
+            animation->commitsOnCompletion = place.y < 5;
+            node->addAnimation(animation, "slide"_hb);
+            break;
+        }
+        case 3:
+            if (place.x < 5)
+                node->pauseAnimationForKey("slide"_hb);
+            else
+                node->resumeAnimationForKey("slide"_hb);
+            break;
+        case 4:
+            if (node->canAddChildNode(other))
+                node->addChildNode(other);
+            break;
+        case 5: {
+            auto clone = node->clone();
+            scene->rootNode()->addChildNode(clone);
+            VORTransaction::flush();
+            clone->removeFromParentNode();
+            break;
+        }
+        default:
+            VORTransaction::flush();
+        }
+    }
+
+    void frame(double time)
+    {
+        VORTransaction::lock();
+        scene->lock();
+        ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(core));
+        ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(core), time, 0);
+        ZDRConstraintManagerApply(ZDRSceneGetControllerManager(core));
+        scene->unlock();
+        VORTransaction::unlock();
+        ZDRAnimationManagerTriggerCallbacks(ZDRSceneGetAnimationManager(core));
+    }
+
+    void lookAtNodes()
+    {
+        for (size_t i = 0; i < nodes.size(); i++) {
+            auto shown = publicNode(i)->presentationNode();
+            auto parent = shown->parentNode();
+            EXPECT_LE(shown->position().x, 10);
+            for (VORNode* child : shown->childNodes())
+                EXPECT_TRUE(child->isPresentationInstance());
+        }
+    }
+};
+
+} // namespace
+
+TEST(SceneThreads, AgreeAtRest)
+{
+    SharedTree tree;
+    SCOPED_TRACE(tree.random());
+    std::thread drawing([&] {
+        while (!tree.isOver)
+            tree.frame(HBClockNow());
+    });
+    std::thread looking([&] {
+        while (!tree.isOver)
+            tree.lookAtNodes();
+    });
+    for (int i = 0; i < 1000; i++)
+        tree.edit();
+    tree.isOver = true;
+    drawing.join();
+    looking.join();
+
+    for (size_t i = 0; i < tree.nodes.size(); i++)
+        tree.publicNode(i)->removeAllAnimations();
+    HBMainQueueRun();
+    VORTransaction::flush();
+    tree.frame(HBClockNow() + 100);
+    HBMainQueueRun();
+    for (size_t i = 0; i < tree.nodes.size(); i++) {
+        auto node = tree.publicNode(i), shown = node->presentationNode();
+        VORVector3 place = node->position();
+        if (i == 0)
+            place.y += 1 + double(node->countOfChildNodes());
+        expectNear(shown->position(), place);
+        EXPECT_EQ(shown->opacity(), node->opacity());
+        EXPECT_EQ(shown->countOfChildNodes(), node->countOfChildNodes());
+    }
+}
