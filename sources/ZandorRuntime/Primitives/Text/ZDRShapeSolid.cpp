@@ -348,6 +348,6 @@ HBRef<ZDRMesh> ZDRMeshCreateWithSolids(const ZDRShapeSolidBuilder& builder,
         return mesh;
     } catch (const std::bad_alloc&) {
         ZDRLogErr("A text or shape is too large for a mesh");
-        return nullptr;
+        return ZDRMeshCreate(); // so that nobody tries it again in each frame
     }
 }

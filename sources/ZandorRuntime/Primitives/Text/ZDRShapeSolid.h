@@ -60,6 +60,6 @@ struct ZDRPlacedSolid {
 };
 
 // One mesh of copies of solids, with an element for each surface of all of them or, when separate,
-// of each. Null, after an error log, when memory doesn't hold it.
+// of each. Empty, after an error log, when memory doesn't hold it.
 HBRef<ZDRMesh> ZDRMeshCreateWithSolids(const ZDRShapeSolidBuilder& builder,
     std::span<const ZDRPlacedSolid> solids, bool separateElements);
