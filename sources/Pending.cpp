@@ -27,25 +27,6 @@
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
-#include "ZandorRuntime/Primitives/ZDRFloor.h"
-#include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
-#include "ZandorRuntime/Utils/ZDRDebugGeometry.h"
-
-// Geometries and materials
-
-constinit HBClass kZDRFloorContextClass{.name = "ZDRFloor", .base = &kZDRGeometryContextClass};
-constinit HBClass kZDRParametricGeometryContextClass{
-    .name = "ZDRParametricGeometry", .base = &kZDRGeometryContextClass};
-
-float ZDRFloorGetReflectionFallOffEnd(const ZDRFloor*)
-{
-    return 0;
-}
-void ZDRParametricGeometryMaterialDidChange(ZDRParametricGeometry*) { }
-HBRef<ZDRGeometry> ZDRCreateUnitSphere()
-{
-    return nullptr;
-}
 
 // Image filters
 

@@ -14,6 +14,7 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Primitives/ZDRFloor.h"
 
 #include <algorithm>
 
@@ -148,7 +149,9 @@ HBRef<HBObject> Reader::readEntry(uint32_t type, HBObject* list)
         if (auto known = findKnownImage(dictionary))
             return known;
     }
-    auto object = HBClassWithTypeID(type)->create();
+    bool isFloor =
+        type == HBClassGetTypeID(kZDRGeometryContextClass) && ZDRFloorIsInPropertyList(dictionary);
+    auto object = isFloor ? HBCreate<ZDRFloor>() : HBClassWithTypeID(type)->create();
     return ZDRInitWithPropertyList(object, list, context, error) ? object : nullptr;
 }
 

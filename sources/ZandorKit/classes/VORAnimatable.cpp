@@ -159,7 +159,8 @@ HBRef<VORAnimatable> VORAnimatable::withCoreObject(VORClass& type, HBObject* cor
     auto entity = static_cast<ZDREntity*>(coreObject);
     if (auto known = ZDREntityGetPeerWrapper(entity))
         return HBCast<VORAnimatable>(std::move(known));
-    auto made = createInstance(type);
+    VORClass* special = type.classForCoreObject ? type.classForCoreObject(coreObject) : nullptr;
+    auto made = createInstance(special ? *special : type);
     made->begin(coreObject);
     return HBCast<VORAnimatable>(ZDREntitySetPeerWrapperUnlessOneLives(entity, made));
 }

@@ -11,6 +11,8 @@ struct VORClassInfo {
     std::span<const VORMember> members = {};
     HBRef<HBObject> (*create)() = nullptr;           // HBCreateInstance<T>
     HBRef<HBObject> (*createCoreObject)() = nullptr; // null: that of the base
+    // A more special class that stands for a runtime object, or null.
+    VORClass* (*classForCoreObject)(HBObject* coreObject) = nullptr;
 
     // For the commands that no row of the table stands for. False: unknown.
     ZDRCommandApplyFunction apply = nullptr;
@@ -38,6 +40,7 @@ struct VORClass : HBClass {
             .copyDescription = VORObjectCopyDescription}
         , members(info.members)
         , createCoreObject(info.createCoreObject)
+        , classForCoreObject(info.classForCoreObject)
         , apply(info.apply)
         , applyName(info.applyName)
     {
@@ -51,6 +54,7 @@ struct VORClass : HBClass {
 
     const std::span<const VORMember> members;
     HBRef<HBObject> (*const createCoreObject)();
+    VORClass* (*const classForCoreObject)(HBObject*);
     const ZDRCommandApplyFunction apply;
     const char* const applyName;
     uint64_t storedMembers = 0; // a bit for each row of a plain value

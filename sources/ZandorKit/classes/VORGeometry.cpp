@@ -2,13 +2,15 @@
 
 #include "Host/Base/HBException.h"
 #include "Host/Base/HBFormat.h"
+#include "ZandorKit/classes/VORFloor.h"
 #include "ZandorKit/classes/VORLevelOfDetail.h"
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
-#include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRMeshInternal.h"
 #include "ZandorRuntime/Math/ZDRSphere.h"
+#include "ZandorRuntime/Primitives/ZDRFloor.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include <algorithm>
@@ -43,12 +45,20 @@ static constexpr VORMember kMembers[] = {
         "levelsOfDetail"_hb, kVORMemberHidden),
 };
 
+// Floors know all of their values when they come from a file. Other shapes are plain geometries
+// then.
+static VORClass* classForGeometry(HBObject* geometry)
+{
+    return HBCast<ZDRFloor>(geometry) ? &kVORFloorClass : nullptr;
+}
+
 constinit VORClass kVORGeometryClass{{
     .name = "VORGeometry",
     .base = &kVORShadableClass,
     .members = kMembers,
     .create = HBCreateInstance<VORGeometry>,
     .createCoreObject = VORCreateCoreObject<ZDRGeometryCreate>,
+    .classForCoreObject = classForGeometry,
     .apply = apply,
     .applyName = "_ZDRCommandApplyFunc(geometry) -",
 }};
@@ -329,12 +339,7 @@ static ZDRMesh* ownMesh(ZDRGeometry* geometry)
     ZDRMesh* mesh = ZDRGeometryGetMesh(geometry);
     if (!mesh)
         return nullptr;
-    bool isShared;
-    {
-        std::lock_guard lock(mesh->geometriesMutex);
-        isShared = mesh->geometries.size() > 1;
-    }
-    if (isShared)
+    if (ZDRMeshIsShared(mesh))
         ZDRGeometrySetMesh(geometry, ZDRMeshCreateCopy(mesh).get());
     return geometry->mesh;
 }

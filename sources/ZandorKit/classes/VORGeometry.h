@@ -4,8 +4,19 @@
 #include "ZandorKit/classes/VORGeometrySource.h"
 #include "ZandorKit/materials/VORMaterial.h"
 
+struct HBDictionary;
+struct VORBox;
+struct VORCapsule;
+struct VORCone;
+struct VORCylinder;
 struct VOREdgeAntialiasingOptions;
+struct VORFloor;
 struct VORLevelOfDetail;
+struct VORPlane;
+struct VORPyramid;
+struct VORSphere;
+struct VORTorus;
+struct VORTube;
 struct ZDRGeometry;
 
 extern VORClass kVORGeometryClass;
@@ -55,6 +66,29 @@ struct VORGeometry : VORShadable {
 
     HBRef<VOREdgeAntialiasingOptions> edgeAntialiasing() const;
     void edgeAntialiasingDidChange(); // told by these
+
+    // Ready-made shapes. The options, which may be null, are in VORPrimitiveOptions.h.
+    static HBRef<VORPlane> planeWithWidth(
+        double width, double height, const HBRef<HBDictionary>& options);
+    static HBRef<VORBox> boxWithWidth(double width, double height, double length,
+        double cornerRadius, const HBRef<HBDictionary>& options);
+    static HBRef<VORPyramid> pyramidWithWidth(
+        double width, double height, double length, const HBRef<HBDictionary>& options);
+    static HBRef<VORSphere> sphereWithRadius(double radius, const HBRef<HBDictionary>& options);
+    static HBRef<VORCylinder> cylinderWithRadius(
+        double radius, double height, const HBRef<HBDictionary>& options);
+    static HBRef<VORCone> coneWithHeight(
+        double height, double topRadius, double bottomRadius, const HBRef<HBDictionary>& options);
+    static HBRef<VORTube> tubeWithInnerRadius(
+        double innerRadius, double outerRadius, double height, const HBRef<HBDictionary>& options);
+    static HBRef<VORCapsule> capsuleWithRadius(
+        double radius, double height, const HBRef<HBDictionary>& options);
+    static HBRef<VORTorus> torusWithRingRadius(
+        double ringRadius, double pipeRadius, const HBRef<HBDictionary>& options);
+    static HBRef<VORFloor> floorWithOptions(const HBRef<HBDictionary>& options);
+    // Sets a property to the number that an option has.
+    void setValueForKey(const HBRef<HBString>& key, const HBRef<HBString>& optionKey,
+        const HBRef<HBDictionary>& options);
 
     // Key paths can begin with materials[n].
     HBRef<HBObject> valueForUndefinedKey(const HBRef<HBString>& key) const override;

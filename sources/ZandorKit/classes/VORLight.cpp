@@ -245,7 +245,7 @@ void VORLight::setAttribute(const VORBoxed& value, const HBRef<HBString>& key)
         return;
     double number;
     if (!value.object)
-        setValue(VORBox(VORVector3()), attribute->property);
+        setValue(VORBoxValue(VORVector3()), attribute->property);
     else if (attribute->isNarrowed && VORUnboxNumber(value.object, &number))
         setValue(float(number), attribute->property);
     else

@@ -80,7 +80,7 @@ template <class T> constexpr HBClass* VORClassOfValue()
 
 template <auto getter> HBRef<HBObject> VORGetProperty(VORObject* object)
 {
-    return VORBox(VORInvoke<getter>(object));
+    return VORBoxValue(VORInvoke<getter>(object));
 }
 
 template <auto setter> bool VORSetProperty(VORObject* object, HBObject* boxed)
@@ -120,7 +120,8 @@ HBRef<HBObject> VORSendMessage(VORObject* object, std::span<HBObject* const> giv
             VORInvoke<function>(object, std::get<i>(arguments)..., lastArguments...);
             return nullptr;
         } else {
-            return VORBox(VORInvoke<function>(object, std::get<i>(arguments)..., lastArguments...));
+            return VORBoxValue(
+                VORInvoke<function>(object, std::get<i>(arguments)..., lastArguments...));
         }
     }
     (std::make_index_sequence<count>());

@@ -201,12 +201,12 @@ static HBRef<HBDictionary> argumentsFor(ZDRRendererContext* context, const ZDRFX
     ZDRMatrix4x4Mult(model, view, &modelView);
     ZDRMatrix4x4Mult(modelView, projection, &modelViewProjection);
     return HBDictionaryCreate({
-        {VORProjectionTransform, VORBox(projection).get()},
-        {VORModelTransform, VORBox(model).get()},
-        {VORViewTransform, VORBox(view).get()},
-        {VORNormalTransform, VORBox(normal).get()},
-        {VORModelViewTransform, VORBox(modelView).get()},
-        {VORModelViewProjectionTransform, VORBox(modelViewProjection).get()},
+        {VORProjectionTransform, VORBoxValue(projection).get()},
+        {VORModelTransform, VORBoxValue(model).get()},
+        {VORViewTransform, VORBoxValue(view).get()},
+        {VORNormalTransform, VORBoxValue(normal).get()},
+        {VORModelViewTransform, VORBoxValue(modelView).get()},
+        {VORModelViewProjectionTransform, VORBoxValue(modelViewProjection).get()},
         {VORRenderPassName, pass ? pass->name.get() : nullptr},
     });
 }

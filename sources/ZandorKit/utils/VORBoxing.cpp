@@ -33,30 +33,30 @@ HBRef<HBObject> VORHKValueFromTypedBytes(const void* bytes, ZDRBaseType type)
 {
     switch (type) {
     case kZDRBaseTypeFloat:
-        return VORBox(read<float>(bytes));
+        return VORBoxValue(read<float>(bytes));
     case kZDRBaseTypeInt:
-        return VORBox(read<int32_t>(bytes));
+        return VORBoxValue(read<int32_t>(bytes));
     case kZDRBaseTypeBool:
-        return VORBox(read<int8_t>(bytes) != 0);
+        return VORBoxValue(read<int8_t>(bytes) != 0);
     case kZDRBaseTypeChar:
-        return VORBox(read<int8_t>(bytes));
+        return VORBoxValue(read<int8_t>(bytes));
     case kZDRBaseTypePtr:
-        return VORBox(read<const void*>(bytes));
+        return VORBoxValue(read<const void*>(bytes));
     case kZDRBaseTypeDouble:
     case kZDRBaseTypeHGFloat:
-        return VORBox(read<double>(bytes));
+        return VORBoxValue(read<double>(bytes));
     case kZDRBaseTypeVector2:
-        return VORBox(read<ZDRVector2>(bytes));
+        return VORBoxValue(read<ZDRVector2>(bytes));
     case kZDRBaseTypeVector3:
-        return VORBox(read<VORVector3>(bytes));
+        return VORBoxValue(read<VORVector3>(bytes));
     case kZDRBaseTypeVector4:
-        return VORBox(read<VORVector4>(bytes));
+        return VORBoxValue(read<VORVector4>(bytes));
     case kZDRBaseTypeMatrix4x4:
-        return VORBox(read<HCTransform3D>(bytes));
+        return VORBoxValue(read<HCTransform3D>(bytes));
     case kZDRBaseTypeColor4:
         return HGColorCreateWithZDRColor4(read<ZDRColor4>(bytes));
     case kZDRBaseTypeUChar:
-        return VORBox(read<uint8_t>(bytes));
+        return VORBoxValue(read<uint8_t>(bytes));
     default:
         return nullptr;
     }

@@ -54,7 +54,7 @@ template <class T> constexpr ZDRBaseType VORBaseTypeOf()
     return kVORIsObject<T> ? kZDRBaseTypePtr : kZDRBaseTypeNone;
 }
 
-template <class T> HBRef<HBObject> VORBox(const T& value)
+template <class T> HBRef<HBObject> VORBoxValue(const T& value)
 {
     if constexpr (std::is_same_v<T, bool>)
         return HBBooleanFor(value);
@@ -118,7 +118,7 @@ template <class T> bool VORUnbox(HBObject* object, T* value)
 struct VORBoxed {
     template <class T>
     VORBoxed(const T& value)
-        : object(VORBox(value))
+        : object(VORBoxValue(value))
     {
     }
     VORBoxed(std::nullptr_t) { }

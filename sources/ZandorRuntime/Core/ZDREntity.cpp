@@ -15,6 +15,7 @@
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Transactions/ZDRTransaction.h"
 #include "ZandorRuntime/Utils/ZDRPropertyList.h"
 
 #include <cassert>
@@ -277,8 +278,13 @@ ZDREntityLockScene::ZDREntityLockScene(const HBObject* object)
     // The entity may move to another scene while this thread waits for the lock of its present one.
     do {
         auto current = ZDRSceneGetSceneToLock(entity);
-        if (!current)
+        if (!current) {
+            // Whoever has the lock of a scene must not wait for a flush, which wants it, too.
+            keepsFlushesOut = !scene && !ZDRSceneIsLockedHere();
+            if (keepsFlushesOut)
+                ZDRTransactionLock();
             return;
+        }
         unlockAndRelease(std::exchange(scene, nullptr));
         ZDRSceneLock(current);
         scene = current.leak();
@@ -287,6 +293,8 @@ ZDREntityLockScene::ZDREntityLockScene(const HBObject* object)
 
 ZDREntityLockScene::~ZDREntityLockScene()
 {
+    if (keepsFlushesOut)
+        ZDRTransactionUnlock();
     unlockAndRelease(scene);
 }
 

@@ -85,8 +85,9 @@ uint64_t ZDRGetSceneID(const ZDREntity* entity);
 // Null for what is no entity, is in no scene, or is in one that has gone.
 HBRef<ZDRScene> ZDRGetScene(const HBObject* object);
 
-// Locks the scene that the entity is in now, if any, and gives back that same lock, whatever
-// becomes of the entity meanwhile:  ZDREntityLockScene lock(entity);
+// Locks the scene that the entity is in now, and gives back that same lock, whatever becomes of the
+// entity meanwhile:  ZDREntityLockScene lock(entity);
+// What is in no scene is changed by flushes alone, and they are kept out.
 // Waits while another thread closes that scene.
 class ZDREntityLockScene {
 public:
@@ -97,6 +98,7 @@ public:
 
 private:
     ZDRScene* scene = nullptr; // retained
+    bool keepsFlushesOut = false;
 };
 
 // Shader modifiers, on geometries and materials.

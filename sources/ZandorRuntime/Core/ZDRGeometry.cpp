@@ -267,16 +267,21 @@ ZDRMesh* ZDRGeometryGetMesh(ZDRGeometry* geometry)
     return geometry->mesh;
 }
 
-void ZDRGeometrySetMesh(ZDRGeometry* geometry, ZDRMesh* mesh)
+void ZDRGeometryExchangeMesh(ZDRGeometry* geometry, ZDRMesh* mesh)
 {
-    // A missing mesh that is to be built anew has changed nevertheless.
-    if (geometry->mesh == mesh && (mesh || !geometry->validationCallback))
-        return;
     if (geometry->mesh)
         ZDRMeshRemoveGeometry(geometry->mesh, geometry);
     if (mesh)
         ZDRMeshAddGeometry(mesh, geometry);
     geometry->mesh = mesh;
+}
+
+void ZDRGeometrySetMesh(ZDRGeometry* geometry, ZDRMesh* mesh)
+{
+    // A missing mesh that is to be built anew has changed nevertheless.
+    if (geometry->mesh == mesh && (mesh || !geometry->validationCallback))
+        return;
+    ZDRGeometryExchangeMesh(geometry, mesh);
     ZDRNotifyGeometryDidChange(geometry);
 }
 

@@ -6,6 +6,10 @@
 // Only the boxes of the nodes that show the geometry are out of date, not what draws them.
 void ZDRGeometryBoundingBoxDidUpdate(ZDRGeometry* geometry);
 
+// What is drawn changes, and the nodes are not told: they have heard that the old mesh is out of
+// date, or the new one looks the same.
+void ZDRGeometryExchangeMesh(ZDRGeometry* geometry, ZDRMesh* mesh);
+
 // Callbacks of the class record, for derived types that add to them.
 void ZDRGeometryHBFinalize(HBObject* geometry);
 HBRef<HBString> ZDRGeometryHBCopyFormatDescription(const HBObject* geometry);

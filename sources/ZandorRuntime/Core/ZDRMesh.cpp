@@ -50,6 +50,7 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 static bool getBoundingBox(HBObject* object, bool, ZDRVector3* minimum, ZDRVector3* maximum)
 {
     auto mesh = static_cast<ZDRMesh*>(object);
+    std::lock_guard lock(mesh->computedMutex);
     if (!mesh->boundingBox) {
         const ZDRMeshSource* vertices = ZDRMeshGetVertices(mesh);
         if (vertices && !ZDRMeshSourceGetData(vertices))
@@ -67,13 +68,17 @@ static bool getBoundingBox(HBObject* object, bool, ZDRVector3* minimum, ZDRVecto
 static bool getBoundingSphere(HBObject* object, bool, ZDRSphere* sphere)
 {
     auto mesh = static_cast<ZDRMesh*>(object);
-    if (!mesh->boundingSphere) {
-        ZDRSphere computed;
-        if (!ZDRMeshComputeBoundingSphere(mesh, &computed))
-            return false;
-        mesh->boundingSphere = std::make_unique<ZDRSphere>(computed);
+    {
+        std::lock_guard lock(mesh->computedMutex);
+        if (mesh->boundingSphere) {
+            *sphere = *mesh->boundingSphere;
+            return true;
+        }
     }
-    *sphere = *mesh->boundingSphere;
+    if (!ZDRMeshComputeBoundingSphere(mesh, sphere)) // which asks for the box
+        return false;
+    std::lock_guard lock(mesh->computedMutex);
+    mesh->boundingSphere = std::make_unique<ZDRSphere>(*sphere);
     return true;
 }
 
@@ -111,7 +116,7 @@ HBRef<ZDRMesh> ZDRMeshCreate()
 static HBRef<ZDRMesh> createCopyOfHead(ZDRMesh* mesh)
 {
     auto copy = ZDRMeshCreate();
-    copy->flags = mesh->flags & kZDRMeshVerticesMask;
+    copy->flags = uint8_t(mesh->flags & kZDRMeshVerticesMask);
     ZDREntityCopyTo(mesh, copy);
     return copy;
 }
@@ -272,6 +277,7 @@ HBRef<HBArray> ZDRMeshCopyAllSources(const ZDRMesh* mesh)
 
 ZDRMeshSource* ZDRMeshGetPrimarySource(ZDRMesh* mesh)
 {
+    std::lock_guard lock(mesh->computedMutex);
     if (mesh->primarySource)
         return mesh->primarySource;
     auto all = ZDRMeshCopyAllSources(mesh);
@@ -311,8 +317,12 @@ bool ZDRMeshHasMutableSources(ZDRMesh* mesh)
     auto all = ZDRMeshCopyAllSources(mesh);
     for (HBObject* source : *all)
         any |= ZDRMeshSourceIsMutable(static_cast<ZDRMeshSource*>(source));
-    mesh->flags &= ~kZDRMeshHasMutableSources;
-    mesh->flags |= kZDRMeshKnowsMutableSources | (any ? kZDRMeshHasMutableSources : 0);
+    std::lock_guard lock(mesh->computedMutex);
+    if (any)
+        mesh->flags |= kZDRMeshHasMutableSources;
+    else
+        mesh->flags &= uint8_t(~kZDRMeshHasMutableSources);
+    mesh->flags |= kZDRMeshKnowsMutableSources;
     return any;
 }
 
@@ -452,22 +462,33 @@ static ZDRMesh::Box computeBox(const ZDRMeshElement* element, const ZDRVertexRea
     return {minimum, maximum};
 }
 
-void ZDRMeshUpdateElementsBBoxIfNeeded(ZDRMesh* mesh)
+// False when they were there.
+static bool computeElementBoxes(ZDRMesh* mesh)
 {
+    std::lock_guard lock(mesh->computedMutex);
     if (mesh->flags & kZDRMeshElementBoxesValid)
-        return;
+        return false;
     ZDRVertexReader positions(ZDRMeshGetVertices(mesh));
     mesh->elementBoxes.clear();
-    for (HBObject* object : *mesh->elements) {
-        auto element = static_cast<ZDRMeshElement*>(object);
-        ZDRMesh::Box box = computeBox(element, positions);
-        mesh->elementBoxes.push_back(box);
+    for (HBObject* element : *mesh->elements)
+        mesh->elementBoxes.push_back(computeBox(static_cast<ZDRMeshElement*>(element), positions));
+    mesh->flags |= kZDRMeshElementBoxesValid;
+    return true;
+}
+
+void ZDRMeshUpdateElementsBBoxIfNeeded(ZDRMesh* mesh)
+{
+    if (mesh->flags & kZDRMeshElementBoxesValid || !computeElementBoxes(mesh))
+        return;
+    static HBMutex elementsMutex{"boxes of mesh elements"}; // which may be in several meshes
+    std::lock_guard lock(elementsMutex);
+    for (size_t i = 0; i < mesh->elementBoxes.size(); i++) {
+        ZDRMeshElement* element = ZDRMeshGetElementAtIndex(mesh, int64_t(i));
         if (isSharedByAll(element))
             continue;
-        element->boxMinimum = box.minimum;
-        element->boxMaximum = box.maximum;
+        element->boxMinimum = mesh->elementBoxes[i].minimum;
+        element->boxMaximum = mesh->elementBoxes[i].maximum;
     }
-    mesh->flags |= kZDRMeshElementBoxesValid;
 }
 
 void ZDRMeshGetElementBBoxAtIndex(
@@ -517,6 +538,7 @@ ZDRMeshSource* ZDRMeshGetElementPrimitiveNormalsAtIndex(ZDRMesh* mesh, int64_t i
     ZDRVertexReader normals(source);
     if (!hasTriangles(element) || normals.componentCount() < 3 || normals.componentCount() > 4)
         return nullptr;
+    std::lock_guard lock(mesh->computedMutex);
     mesh->elementNormals.resize(size_t(ZDRMeshGetElementsCount(mesh)));
     auto& made = mesh->elementNormals[size_t(index)];
     if (!made || ZDRMeshSourceIsMutable(source)) // nobody says when it is written
@@ -536,6 +558,12 @@ void ZDRMeshRemoveGeometry(ZDRMesh* mesh, ZDRGeometry* geometry)
 {
     std::lock_guard lock(mesh->geometriesMutex);
     std::erase(mesh->geometries, geometry);
+}
+
+bool ZDRMeshIsShared(ZDRMesh* mesh)
+{
+    std::lock_guard lock(mesh->geometriesMutex);
+    return mesh->geometries.size() > 1;
 }
 
 static std::vector<HBRef<ZDRGeometry>> copyGeometries(ZDRMesh* mesh)

@@ -6,13 +6,16 @@
 #include "ZandorRuntime/Core/ZDRMeshSource.h"
 #include "ZandorRuntime/Math/ZDRSphere.h"
 
+#include <atomic>
+
 struct ZDRGeometry;
 
 extern HBClass kZDRMeshContextClass;
 
 // The vertices of a geometry and what they form. For each semantic there is a list of sources; the
 // place in it is the source's input set. Every change of sources is announced as the mesh's end, so
-// that what was built from it for the GPU goes.
+// that what was built from it for the GPU goes. Several scenes can show the same mesh: what it
+// computes on demand is computed once, and its sources and elements stay as they are meanwhile.
 struct ZDRMesh : ZDREntity {
     static constexpr HBClass& kClass = kZDRMeshContextClass;
 
@@ -33,7 +36,8 @@ struct ZDRMesh : ZDREntity {
 
     // | 0 | vertices mask 4 | mutable sources known 1 | mutable sources 1 | element boxes valid 1 |
     // The mask names the semantics, from vertex to texcoord, that are blended by morphs.
-    uint8_t flags = 0x18;
+    std::atomic<uint8_t> flags = 0x18;
+    HBMutex computedMutex{"what a mesh computes"};
 
     // Those that show the mesh, in any scene. Not retained.
     HBMutex geometriesMutex{"geometries of a mesh"};

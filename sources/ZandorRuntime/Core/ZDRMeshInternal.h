@@ -13,6 +13,7 @@ enum : uint8_t {
 // A geometry shows the mesh from now on, or no longer.
 void ZDRMeshAddGeometry(ZDRMesh* mesh, ZDRGeometry* geometry);
 void ZDRMeshRemoveGeometry(ZDRMesh* mesh, ZDRGeometry* geometry);
+bool ZDRMeshIsShared(ZDRMesh* mesh); // several geometries show it
 
 // Protocol words.
 bool ZDRMeshInitWithPropertyList(

@@ -69,6 +69,7 @@ private:
     void sendFrame();
     bool isInvisible() const;
     bool bindProfile(bool wasReset);
+    void addTangents();
     void prepareMesh();
     void setStates();
 
@@ -345,10 +346,25 @@ bool Drawing::bindProfile(bool wasReset)
     return true;
 }
 
+// A mesh that other geometries show, too, stays as it is, and this one gets another.
+void Drawing::addTangents()
+{
+    bool isBent = element->geometry == node->geometry
+        && ZDRNodeGetPresentationMesh(node) != ZDRGeometryGetMesh(node->geometry);
+    if (!element->geometry || isBent) {
+        ZDRMeshCreateTextureTangentsIfNeeded(element->mesh);
+        return;
+    }
+    ZDRGeometryCreateTextureTangents(element->geometry);
+    element->mesh = element->geometry->mesh;
+    element->meshElement = ZDRMeshGetElementAtIndex(element->mesh, element->meshElementIndex);
+}
+
 void Drawing::prepareMesh()
 {
-    if (hashCode && hashCode->key.flags & kZDRHashedNeedsTangents && element->mesh)
-        ZDRMeshCreateTextureTangentsIfNeeded(element->mesh);
+    if (hashCode && hashCode->key.flags & kZDRHashedNeedsTangents && element->mesh
+        && !ZDRMeshContainsSourcesWithSemantic(element->mesh, kZDRMeshSemanticTexTangent))
+        addTangents();
     if (!(node->flags & kZDRNodeHasSkinner) || !element->meshElement || !state->programObject)
         return;
     ZDRSkinner* skinner = ZDRNodeGetSkinner(node);

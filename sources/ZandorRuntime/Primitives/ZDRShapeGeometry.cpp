@@ -18,9 +18,9 @@ static void ZDRShapeGeometryValidate(ZDRGeometry* object)
     if (geometry->mesh)
         return;
     auto parameters = ZDRShapeGeometryGetZDRKitParameters(geometry);
-    geometry->mesh = pending && pendingParameters == parameters
-        ? pending
-        : geometry->words->createMesh(geometry, parameters);
+    if (!pending || pendingParameters != parameters)
+        pending = geometry->words->createMesh(geometry, parameters);
+    ZDRGeometryExchangeMesh(geometry, pending);
 }
 
 static HBRef<ZDRMesh> ZDRShapeGeometryMeshForBoundingBox(

@@ -3,6 +3,7 @@
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 static void appendUnlitMaterial(ZDRGeometry* geometry)
@@ -28,6 +29,17 @@ HBRef<ZDRGeometry> ZDRCreateWireFrameCube(double width, double height, double le
         HBArrayCreate({vertices.get()}).get(), HBArrayCreate({element.get()}).get());
     appendUnlitMaterial(cube);
     return cube;
+}
+
+HBRef<ZDRGeometry> ZDRCreateUnitSphere()
+{
+    auto sphere = ZDRParametricGeometryCreate(nullptr, kZDRSphereCallBacks);
+    ZDRParametricGeometrySetFloatValue(sphere, kZDRParameterRadius, 1);
+    ZDRParametricGeometrySetIntValue(sphere, kZDRParameterSegmentCount, 16);
+    ZDRParametricGeometrySetIntValue(sphere, kZDRParameterPrimitiveType, kZDRMeshElementLines);
+    ZDRGeometryRemoveAllMaterialsAndBindInfo(sphere);
+    appendUnlitMaterial(sphere);
+    return sphere;
 }
 
 // Copies show the same mesh in scenes of several threads: what it computes on demand must be there.

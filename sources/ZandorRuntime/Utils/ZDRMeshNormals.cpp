@@ -1,11 +1,13 @@
 #include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
-#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRGeometryInternal.h"
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRMeshInternal.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Math/ZDRTriangle3.h"
+#include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 
 #include <cmath>
 
@@ -215,8 +217,25 @@ static bool hasNormalMap(const ZDRGeometry* geometry)
     return false;
 }
 
+void ZDRGeometryCreateTextureTangents(ZDRGeometry* geometry)
+{
+    HBRef<ZDRMesh> mesh = ZDRGeometryGetMesh(geometry);
+    if (auto parametric = HBCast<ZDRParametricGeometry>(geometry))
+        return ZDRParametricGeometryCreateTextureTangents(parametric);
+    if (!mesh || ZDRMeshContainsSourcesWithSemantic(mesh, kZDRMeshSemanticTexTangent))
+        return;
+    if (ZDRMeshIsShared(mesh)) {
+        mesh = ZDRMeshCreateCopy(mesh);
+        ZDRGeometryExchangeMesh(geometry, mesh);
+    }
+    ZDRMeshCreateTextureTangentsIfNeeded(mesh);
+}
+
 bool ZDRGeometryCreateTextureTangentsIfNeeded(ZDRGeometry* geometry)
 {
-    ZDRMesh* mesh = hasNormalMap(geometry) ? ZDRGeometryGetMesh(geometry) : nullptr;
-    return mesh && ZDRMeshCreateTextureTangentsIfNeeded(mesh);
+    const ZDRMesh* old = hasNormalMap(geometry) ? ZDRGeometryGetMesh(geometry) : nullptr;
+    if (!old || ZDRMeshContainsSourcesWithSemantic(old, kZDRMeshSemanticTexTangent))
+        return false;
+    ZDRGeometryCreateTextureTangents(geometry);
+    return ZDRMeshContainsSourcesWithSemantic(geometry->mesh, kZDRMeshSemanticTexTangent);
 }

@@ -24,3 +24,5 @@ HBRef<ZDRMeshSource> ZDRCreateTexTangentWithGeometry(const ZDRMesh* mesh,
 // from. Whether any were made.
 bool ZDRMeshCreateTextureTangentsIfNeeded(ZDRMesh* mesh);
 bool ZDRGeometryCreateTextureTangentsIfNeeded(ZDRGeometry* geometry); // if it has a normal map
+// Where others show the same mesh, the geometry gets another one. Its nodes are not told.
+void ZDRGeometryCreateTextureTangents(ZDRGeometry* geometry);

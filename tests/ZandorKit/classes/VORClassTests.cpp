@@ -6,8 +6,10 @@
 #include <gtest/gtest.h>
 
 // The classes whose tables are walked.
-static VORClass* const kClasses[] = {&kVORCameraClass, &kVORGeometryClass, &kVORLightClass,
-    &kVORMaterialClass, &kVORNodeClass, &kVORSceneClass, &kVORShapeClass, &kVORTextClass};
+static VORClass* const kClasses[] = {&kVORBoxClass, &kVORCameraClass, &kVORCapsuleClass,
+    &kVORConeClass, &kVORCylinderClass, &kVORFloorClass, &kVORGeometryClass, &kVORLightClass,
+    &kVORMaterialClass, &kVORNodeClass, &kVORPlaneClass, &kVORPyramidClass, &kVORSceneClass,
+    &kVORShapeClass, &kVORSphereClass, &kVORTextClass, &kVORTorusClass, &kVORTubeClass};
 
 namespace {
 
@@ -25,12 +27,12 @@ static const std::pair<std::string_view, HBRef<HBObject>> kValues[] = {
     {"type", "spot"_hb},
     {"rendererDelegate", HBCreate<Delegate>()},
     {"constraints", HBArrayCreate()},
-    {"quaternion", VORBox(VORVector4{0, 0.6, 0, 0.8})},
+    {"quaternion", VORBoxValue(VORVector4{0, 0.6, 0, 0.8})},
     {"filters", HBArrayCreate({"blur"_hb})},
     {"alignmentMode", kHCAlignmentRight},
     {"truncationMode", kHCTruncationEnd},
     {"string", "another text"_hb},
-    {"containerFrame", VORBox(HGRect{1, 2, 3, 4})},
+    {"containerFrame", VORBoxValue(HGRect{1, 2, 3, 4})},
     {"materials", HBArrayCreate()},
     {"levelsOfDetail", HBArrayCreate()},
     {"contents", HGColorCreate(0.25, 0.5, 0.75)},
@@ -38,9 +40,9 @@ static const std::pair<std::string_view, HBRef<HBObject>> kValues[] = {
     {"shaderModifiers",
         HBDictionaryCreate({{VORShaderModifierEntryPointSurface, "_surface.diffuse *= .5;"_hb}})},
     {"lightingModelName", VORLightingModelPhong},
-    {"transparencyMode", VORBox(1)},
-    {"cullMode", VORBox(1)},
-    {"primitiveType", VORBox(2)},
+    {"transparencyMode", VORBoxValue(1)},
+    {"cullMode", VORBoxValue(1)},
+    {"primitiveType", VORBoxValue(2)},
 };
 
 // Another value than a new object has.
@@ -54,11 +56,11 @@ static HBRef<HBObject> valueFor(const VORMember& member, const HBRef<HBObject>& 
     case kZDRBaseTypeBool:
         return HBBooleanFor(!HBIsTrue(present));
     case kZDRBaseTypeVector3:
-        return VORBox(VORVector3{1, 2, 3});
+        return VORBoxValue(VORVector3{1, 2, 3});
     case kZDRBaseTypeVector4:
-        return VORBox(VORVector4{0, 1, 0, 0.5});
+        return VORBoxValue(VORVector4{0, 1, 0, 0.5});
     case kZDRBaseTypeMatrix4x4:
-        return VORBox(HCTransform3D{{0, 2, 0, 0, -2, 0, 0, 0, 0, 0, 2, 0, 1, 2, 3, 1}});
+        return VORBoxValue(HCTransform3D{{0, 2, 0, 0, -2, 0, 0, 0, 0, 0, 2, 0, 1, 2, 3, 1}});
     case kZDRBaseTypePtr:
         if (member.valueClass == &kHBStringClass)
             return "another text"_hb;
@@ -73,7 +75,7 @@ static HBRef<HBObject> valueFor(const VORMember& member, const HBRef<HBObject>& 
         }
         return VORCreateWithClass(static_cast<VORClass&>(*member.valueClass));
     default:
-        return VORBox(member.baseType == kZDRBaseTypeInt ? 3 : 0.75);
+        return VORBoxValue(member.baseType == kZDRBaseTypeInt ? 3 : 0.75);
     }
 }
 

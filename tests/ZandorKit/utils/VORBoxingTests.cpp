@@ -22,27 +22,28 @@ TEST(VORBoxing, ReadsObjectsTextsAndNullAsTheTypeAsksFor)
         HBRef<HBObject> object;
         std::vector<char> bytes; // none: refused
     } cases[] = {
-        {kZDRBaseTypeFloat, VORBox(0.5), bytesOf(0.5f)},
+        {kZDRBaseTypeFloat, VORBoxValue(0.5), bytesOf(0.5f)},
         {kZDRBaseTypeFloat, "0.5"_hb, bytesOf(0.5f)},
-        {kZDRBaseTypeInt, VORBox(-3), bytesOf(int32_t(-3))},
-        {kZDRBaseTypeInt, VORBox(3e10), none},
-        {kZDRBaseTypeInt, VORBox(std::nan("")), none},
+        {kZDRBaseTypeInt, VORBoxValue(-3), bytesOf(int32_t(-3))},
+        {kZDRBaseTypeInt, VORBoxValue(3e10), none},
+        {kZDRBaseTypeInt, VORBoxValue(std::nan("")), none},
         {kZDRBaseTypeBool, kHBTrue, bytesOf(true)},
         {kZDRBaseTypeDouble, nullptr, none},
-        {kZDRBaseTypeDouble, VORBox(VORVector3()), none},
+        {kZDRBaseTypeDouble, VORBoxValue(VORVector3()), none},
         {kZDRBaseTypeVector2, "1, 2"_hb, bytesOf(ZDRVector2{1, 2})},
         {kZDRBaseTypeVector2, nullptr, none},
         {kZDRBaseTypeVector3, "1 2 3"_hb, bytesOf(VORVector3{1, 2, 3})},
         {kZDRBaseTypeVector3, nullptr, bytesOf(VORVector3())},
-        {kZDRBaseTypeVector3, VORBox(VORVector4()), none},
+        {kZDRBaseTypeVector3, VORBoxValue(VORVector4()), none},
         {kZDRBaseTypeVector4, "5"_hb, bytesOf(VORVector4{5, 5, 5, 5})},
         {kZDRBaseTypeMatrix4x4, nullptr, bytesOf(HCTransform3D())},
-        {kZDRBaseTypeMatrix4x4, VORBox(kHCTransform3DIdentity), bytesOf(kHCTransform3DIdentity)},
+        {kZDRBaseTypeMatrix4x4, VORBoxValue(kHCTransform3DIdentity),
+            bytesOf(kHCTransform3DIdentity)},
         {kZDRBaseTypeColor4, "0 0.5 1 1"_hb, bytesOf(ZDRColor4{0, 0.5f, 1, 1})},
         {kZDRBaseTypeColor4, HGColorCreateWithGray(0.5), bytesOf(ZDRColor4{0.5f, 0.5f, 0.5f, 1})},
-        {kZDRBaseTypeColor4, VORBox(1), none},
-        {kZDRBaseTypePtr, VORBox(4096), none},
-        {kZDRBaseTypeShort, VORBox(1), none},
+        {kZDRBaseTypeColor4, VORBoxValue(1), none},
+        {kZDRBaseTypePtr, VORBoxValue(4096), none},
+        {kZDRBaseTypeShort, VORBoxValue(1), none},
     };
     for (auto& [type, object, expected] : cases) {
         std::vector<char> bytes(128, 0x55), untouched = bytes;

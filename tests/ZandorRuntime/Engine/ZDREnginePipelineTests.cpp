@@ -2,7 +2,6 @@
 
 #include "LogLines.h"
 #include "SceneRenderer.h"
-#include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
 #include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
@@ -73,21 +72,6 @@ TEST(EnginePipeline, HearsOnlyOfOpacitiesThatChangeHowNodesAreDrawn)
             profile, kZDREffectPropertyTransparency, transparency);
         EXPECT_EQ(takeChanges(scene, kZDRMaterialContextClass).size(), count) << transparency;
     }
-}
-
-// New positions are uploaded, but what draws them stays.
-TEST(EnginePipeline, HearsNothingOfNewPositions)
-{
-    auto scene = makeScene({});
-    auto node = makePlane(kWhite);
-    add(scene, node);
-    ZDREnginePipelineApplyNotificationQueue(ZDRSceneGetEnginePipeline(scene));
-    ZDRGeometry* geometry = ZDRNodeGetGeometry(node);
-    ZDRMeshMakeSourcesMutable(ZDRGeometryGetMesh(geometry));
-    ZDRMeshResetBoundingVolumes(ZDRGeometryGetMesh(geometry));
-    EXPECT_TRUE(takeChanges(scene, kZDRNodeContextClass).empty());
-    ZDRNotifyGeometryDidChange(geometry);
-    EXPECT_EQ(takeChanges(scene, kZDRNodeContextClass).size(), 1u);
 }
 
 TEST(EnginePipeline, KeepsNothingThatHasLeftASceneWhichNobodyDraws)
