@@ -84,6 +84,16 @@ Sum<16> square(const Way& a)
     return result;
 }
 
+// Emulators such as valgrind compute with doubles in their place.
+bool areLongDoublesLong()
+{
+    static const bool areLong = [] {
+        volatile long double one = 1, next = one + std::numeric_limits<long double>::epsilon();
+        return next != one;
+    }();
+    return areLong;
+}
+
 // Plain arithmetic. False when the sum could be rounding alone.
 template <class Number>
 bool decideCircle(const ZDRVector2& a, const ZDRVector2& b, const ZDRVector2& c,
@@ -118,7 +128,7 @@ bool ZDRCircumcircleContainsPoint(
 {
     int sign;
     if (decideCircle<double>(a, b, c, point, &sign)
-        || decideCircle<long double>(a, b, c, point, &sign))
+        || (areLongDoublesLong() && decideCircle<long double>(a, b, c, point, &sign)))
         return sign > 0;
     Way toA{point, a}, toB{point, b}, toC{point, c};
     Sum<3 * 2 * 16 * 16> sum;
