@@ -1,6 +1,7 @@
 #include "Host/GL/HGLContext.h"
 
 #include "Host/Base/HBLog.h"
+#include "Host/GL/HGLBindingInternal.h"
 #include "Host/GL/HGLPixelFormatInternal.h"
 
 #include <epoxy/gl.h>
@@ -33,7 +34,7 @@ static void leaveList(HGLContext* context)
     }
 }
 
-static HBRef<HGLContext> findContext(EGLContext native)
+static HBRef<HGLContext> findContext(void* native)
 {
     std::lock_guard lock(contextsMutex);
     for (HGLContext* context = firstContext; context; context = context->next) {
@@ -77,18 +78,44 @@ static void finalize(HBObject* object)
     auto context = static_cast<HGLContext*>(object);
     leaveList(context);
     leaveGroup(context);
-    if (context->ownsNative)
+    if (!context->ownsNative || !context->display)
+        return;
+    if (context->system == HGLSystem::GLX)
+        HGLXDestroyContext(context->display, context->native);
+    else
         eglDestroyContext(context->display, context->native);
 }
 
 constinit HBClass kHGLContextClass{.name = "HGLContext", .finalize = finalize};
 
-static HBRef<HGLContext> createObject(
-    EGLDisplay display, EGLContext native, HBRef<HGLPixelFormat> format, const HGLContext* shared)
+// The program has closed a window system's display: its contexts are of no use any more.
+static void displayWillClose(void* display)
 {
+    std::lock_guard lock(contextsMutex);
+    for (HGLContext* context = firstContext; context; context = context->next) {
+        if (context->display == display)
+            context->display = nullptr;
+    }
+}
+
+static bool isDisplayKnown(void* display)
+{
+    std::lock_guard lock(contextsMutex);
+    HGLContext* context = firstContext;
+    while (context && context->display != display)
+        context = context->next;
+    return context;
+}
+
+static HBRef<HGLContext> createObject(
+    const HGLBinding& binding, HBRef<HGLPixelFormat> format, const HGLContext* shared)
+{
+    if (binding.system == HGLSystem::GLX && !isDisplayKnown(binding.display))
+        HGLXWatchDisplay(binding.display, displayWillClose);
     auto context = HBCreate<HGLContext>();
-    context->display = display;
-    context->native = native;
+    context->system = binding.system;
+    context->display = binding.display;
+    context->native = binding.context;
     context->pixelFormat = std::move(format);
     context->shareGroup = shared ? shared->shareGroup : HBRef<HBObject>(HBCreate<ShareGroup>());
     {
@@ -116,10 +143,29 @@ static EGLContext createNative(
     return native;
 }
 
+static HBRef<HGLContext> createForWindows(const HGLPixelFormat* format, HGLContext* shared)
+{
+    void* display = shared->display;
+    void* native = display ? HGLXCreateContext(format, display, shared->native) : nullptr;
+    if (!native)
+        return nullptr;
+    auto own = HBCreate<HGLPixelFormat>(format->profile, format->colorBits, format->depthBits,
+        format->stencilBits, format->samples, false);
+    auto context = createObject({HGLSystem::GLX, display, native}, own, shared);
+    context->ownsNative = true;
+    return context;
+}
+
 HBRef<HGLContext> HGLContextCreate(const HGLPixelFormat* format, HGLContext* shared, int32_t* error)
 {
+    if (shared && shared->system == HGLSystem::GLX) {
+        auto context = createForWindows(format, shared);
+        if (!context && error)
+            *error = EGL_BAD_CONTEXT;
+        return context;
+    }
     // Only contexts of one display can share.
-    EGLDisplay display = shared ? shared->display : HGLDisplayWithoutWindows();
+    EGLDisplay display = shared ? shared->display.load() : HGLDisplayWithoutWindows();
     EGLConfig configuration = HGLDisplayChooseConfiguration(
         display, format->depthBits, format->stencilBits, format->samples);
     EGLint failure = display ? EGL_BAD_CONFIG : EGL_NOT_INITIALIZED;
@@ -133,7 +179,7 @@ HBRef<HGLContext> HGLContextCreate(const HGLPixelFormat* format, HGLContext* sha
             *error = failure;
         return nullptr;
     }
-    auto context = createObject(display, native,
+    auto context = createObject({HGLSystem::EGL, display, native},
         HGLPixelFormatCreateWithConfiguration(format->profile, display, configuration), shared);
     context->ownsNative = true;
     return context;
@@ -147,38 +193,64 @@ static int32_t currentProfile()
     return mask & GL_CONTEXT_CORE_PROFILE_BIT ? kHGLProfile3_2Core : kHGLProfileLegacy;
 }
 
-static HBRef<HGLPixelFormat> currentPixelFormat(EGLDisplay display, EGLContext native)
+static int32_t sizeOf(GLenum attachment, GLenum size)
 {
-    EGLint wanted[] = {EGL_CONFIG_ID, 0, EGL_NONE};
-    EGLConfig configuration = nullptr;
-    EGLint count = 0;
-    eglQueryContext(display, native, EGL_CONFIG_ID, &wanted[1]);
-    if (wanted[1])
-        eglChooseConfig(display, wanted, &configuration, 1, &count);
-    return HGLPixelFormatCreateWithConfiguration(currentProfile(), display, configuration);
+    GLint kind = 0, bits = 0;
+    glGetFramebufferAttachmentParameteriv(
+        GL_DRAW_FRAMEBUFFER, attachment, GL_FRAMEBUFFER_ATTACHMENT_OBJECT_TYPE, &kind);
+    if (kind)
+        glGetFramebufferAttachmentParameteriv(GL_DRAW_FRAMEBUFFER, attachment, size, &bits);
+    return bits;
+}
+
+// Of the window, as GL itself tells it: not every context names a configuration.
+static HBRef<HGLPixelFormat> currentPixelFormat()
+{
+    int32_t profile = currentProfile();
+    if (epoxy_gl_version() < 30 && !epoxy_has_gl_extension("GL_ARB_framebuffer_object"))
+        return HBCreate<HGLPixelFormat>(profile, 0, 0, 0, 0, false);
+    GLint bound = 0, samples = 0;
+    GLboolean isDoubleBuffered = false;
+    glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &bound);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+    glGetIntegerv(GL_SAMPLES, &samples);
+    glGetBooleanv(GL_DOUBLEBUFFER, &isDoubleBuffered);
+    GLenum color = isDoubleBuffered ? GL_BACK_LEFT : GL_FRONT_LEFT;
+    int32_t colorBits = 0;
+    if (glCheckFramebufferStatus(GL_DRAW_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE) {
+        for (GLenum size :
+            {GL_FRAMEBUFFER_ATTACHMENT_RED_SIZE, GL_FRAMEBUFFER_ATTACHMENT_GREEN_SIZE,
+                GL_FRAMEBUFFER_ATTACHMENT_BLUE_SIZE, GL_FRAMEBUFFER_ATTACHMENT_ALPHA_SIZE})
+            colorBits += sizeOf(color, size);
+    }
+    auto format = HBCreate<HGLPixelFormat>(profile, colorBits,
+        colorBits ? sizeOf(GL_DEPTH, GL_FRAMEBUFFER_ATTACHMENT_DEPTH_SIZE) : 0,
+        colorBits ? sizeOf(GL_STENCIL, GL_FRAMEBUFFER_ATTACHMENT_STENCIL_SIZE) : 0, samples,
+        isDoubleBuffered);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, GLuint(bound));
+    return format;
 }
 
 HBRef<HGLContext> HGLContextWrapCurrent(HGLContext* shared)
 {
-    EGLContext native = epoxy_has_egl() ? eglGetCurrentContext() : EGL_NO_CONTEXT;
-    if (!native || !epoxy_is_desktop_gl())
+    HGLBinding current = HGLBindingGetCurrent();
+    if (!current.context || !epoxy_is_desktop_gl())
         return nullptr;
-    auto context = findContext(native);
-    if (!context) {
-        EGLDisplay display = eglGetCurrentDisplay();
-        context = createObject(display, native, currentPixelFormat(display, native), shared);
-    }
+    auto context = findContext(current.context);
+    if (!context)
+        context = createObject(current, currentPixelFormat(), shared);
     if (!context->ownsNative) {
         // The application may have given it another window since it was wrapped.
-        context->drawSurface = eglGetCurrentSurface(EGL_DRAW);
-        context->readSurface = eglGetCurrentSurface(EGL_READ);
+        context->drawSurface = current.drawSurface;
+        context->readSurface = current.readSurface;
+        context->wrappingThread = std::this_thread::get_id();
     }
     return context;
 }
 
 HBRef<HGLContext> HGLContextGetCurrent()
 {
-    EGLContext native = epoxy_has_egl() ? eglGetCurrentContext() : EGL_NO_CONTEXT;
+    void* native = HGLBindingGetCurrent().context;
     return native ? findContext(native) : nullptr;
 }
 
@@ -189,7 +261,7 @@ bool HGLContextsShareObjects(const HGLContext* a, const HGLContext* b)
 
 void HGLContext::whenCurrent(std::function<void()> action)
 {
-    if (eglGetCurrentContext() == native) {
+    if (HGLBindingGetCurrent().context == native) {
         action();
         return;
     }
@@ -250,44 +322,33 @@ HGLContextLock::HGLContextLock(HGLContext* wanted)
 
 bool HGLContextLock::makeCurrent(const HGLContext* wanted)
 {
-    previous.context = eglGetCurrentContext();
+    previous = HGLBindingGetCurrent();
     if (previous.context == wanted->native)
         return true;
-    previous.display = eglGetCurrentDisplay();
-    previous.drawSurface = eglGetCurrentSurface(EGL_DRAW);
-    previous.readSurface = eglGetCurrentSurface(EGL_READ);
-    hasSwitched =
-        eglMakeCurrent(wanted->display, wanted->drawSurface, wanted->readSurface, wanted->native);
+    bool isElsewhere = wanted->system == HGLSystem::GLX && !wanted->ownsNative
+        && wanted->wrappingThread.load() != std::this_thread::get_id();
+    if (!wanted->display || isElsewhere) {
+        HBLogLine(HBFormat("Vorlane: error, the GL context %p cannot be locked: %s", wanted->native,
+            isElsewhere ? "it belongs to another thread" : "its display is closed"));
+        return false;
+    }
+    hasSwitched = HGLBindingMakeCurrent({wanted->system, wanted->display, wanted->native,
+        wanted->drawSurface, wanted->readSurface});
     if (!hasSwitched)
-        HBLogLine(HBFormat("Vorlane: error, the GL context %p cannot be locked: EGL error 0x%x",
-            wanted->native, eglGetError()));
+        HGLBindingMakeCurrent(previous);
     return hasSwitched;
 }
 
+// What was current may be gone with its window. Then nothing is: no other thread could lock this
+// one otherwise.
 HGLContextLock::~HGLContextLock()
 {
     if (!context)
         return;
     context->lockDepth--;
     if (hasSwitched)
-        restorePrevious();
+        HGLBindingMakeCurrent(previous);
     context->mutex.unlock();
-}
-
-// A context that cannot be made current again, because its window has gone meanwhile, must not
-// leave this one current: no other thread could lock it.
-void HGLContextLock::restorePrevious()
-{
-    bool isRestored = previous.context
-        && eglMakeCurrent(
-            previous.display, previous.drawSurface, previous.readSurface, previous.context);
-    if (isRestored)
-        return;
-    if (previous.context)
-        HBLogLine(HBFormat("Vorlane: error, the GL context %p cannot be made current again: "
-                           "EGL error 0x%x",
-            previous.context, eglGetError()));
-    eglMakeCurrent(context->display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
 }
 
 static int64_t physicalMemory()

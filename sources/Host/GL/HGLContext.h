@@ -1,9 +1,11 @@
 #pragma once
 
 #include "Host/Base/HBLock.h"
+#include "Host/GL/HGLBinding.h"
 #include "Host/GL/HGLPixelFormat.h"
 
 #include <functional>
+#include <thread>
 #include <vector>
 
 extern HBClass kHGLContextClass;
@@ -24,14 +26,17 @@ struct HGLContext : HBObject {
     // that belong to one context and die with it, such as vertex arrays.
     void whenCurrent(std::function<void()> action);
 
-    // EGL's names of the context and of what it is made current with. The surfaces are null when
-    // it draws into framebuffer objects only. They change while the context is current; another
-    // thread may try to lock it meanwhile.
-    void* display = nullptr;
+    // The names that EGL, or GLX, has for the context and what it is made current with. The
+    // surfaces are null when it draws into framebuffer objects only. They change while the context
+    // is current; another thread may try to lock it meanwhile.
+    HGLSystem system = HGLSystem::EGL;
+    std::atomic<void*> display = nullptr; // null once the program has closed it
     void* native = nullptr;
     std::atomic<void*> drawSurface = nullptr;
     std::atomic<void*> readSurface = nullptr;
     bool ownsNative = false;
+    // GLX gives a context to two threads at once. That of a program stays on the one that has it.
+    std::atomic<std::thread::id> wrappingThread;
 
     HBRecursiveMutex mutex{"GL context", HBLockPlace::GLContext};
     int32_t lockDepth = 0; // of the thread that holds the mutex
@@ -48,8 +53,9 @@ HBRef<HGLContext> HGLContextCreate(
     const HGLPixelFormat* format, HGLContext* shared = nullptr, int32_t* error = nullptr);
 
 // The context that is current on this thread, made by the application or by the toolkit, with its
-// surfaces. It is never destroyed here; let go of the object before whoever made the context
-// destroys it. Null when no desktop GL context is current.
+// surfaces. It is never destroyed here, and can't be locked any more once the window is closed. One
+// of GLX can be locked on the thread alone that has wrapped it last. Null when no desktop GL
+// context is current.
 HBRef<HGLContext> HGLContextWrapCurrent(HGLContext* shared = nullptr);
 
 // The context that is current on this thread, when it has an object, else null.
@@ -79,15 +85,9 @@ public:
 
 private:
     bool makeCurrent(const HGLContext* wanted);
-    void restorePrevious();
 
     HBRef<HGLContext> context;
-    struct Binding {
-        void* display = nullptr;
-        void* context = nullptr;
-        void* drawSurface = nullptr;
-        void* readSurface = nullptr;
-    } previous;
+    HGLBinding previous;
     bool hasSwitched = false;
 };
 

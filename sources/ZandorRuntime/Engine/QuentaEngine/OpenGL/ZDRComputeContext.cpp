@@ -78,8 +78,9 @@ static HBRef<ZDRComputeContext> makeComputeContext(const HGLContext* glContext)
     compute->device = device;
     compute->sharesWithGL = canShareWithGL(device);
     const cl_context_properties sharing[] = {CL_GL_CONTEXT_KHR,
-        cl_context_properties(glContext->native), CL_EGL_DISPLAY_KHR,
-        cl_context_properties(glContext->display), 0};
+        cl_context_properties(glContext->native),
+        glContext->system == HGLSystem::GLX ? CL_GLX_DISPLAY_KHR : CL_EGL_DISPLAY_KHR,
+        cl_context_properties(glContext->display.load()), 0};
     compute->context = clCreateContext(
         compute->sharesWithGL ? sharing : nullptr, 1, &device, nullptr, nullptr, &error);
     if (compute->context)
