@@ -1,6 +1,7 @@
 #include "ZandorKit/context/VORRenderer.h"
 
 #include "Host/Base/HBFormat.h"
+#include "Host/Base/HBNotificationCenter.h"
 #include "Host/Base/HBPreferences.h"
 #include "ZandorKit/classes/VORAnimatableInternal.h"
 #include "ZandorKit/context/VORRendererInternal.h"
@@ -67,11 +68,13 @@ constinit VORClass kVORRendererClass{{.name = "VORRenderer",
 VORRenderer::VORRenderer(const HBRef<HBDictionary>& options, bool isPrivate)
     : VORObject(std::make_unique<VORRendererReserved>(*this, options, isPrivate))
 {
+    state<VORRendererReserved>().observeTextures();
 }
 
 VORRenderer::~VORRenderer()
 {
     auto& own = state<VORRendererReserved>();
+    HBNotificationRemoveObserver(this, nullptr, nullptr);
     own.preloadRenderer = nullptr;
     auto context = own.engineContext();
     for (ZDRFramebuffer* framebuffer :
@@ -203,6 +206,7 @@ void VORRenderer::setContext(HGLContext* context)
     auto engineContext = own.engineContext();
     ZDREngineContextSetGLContext(engineContext, context);
     ZDRFXInvalidatePasses(engineContext);
+    own.attachKnownTextures();
 }
 
 // The scene

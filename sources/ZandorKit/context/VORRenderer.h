@@ -7,6 +7,8 @@
 
 struct HGColor;
 struct HGImage;
+struct VORMaterial;
+struct VORProgram;
 struct ZDREngineAdaptor;
 struct ZDREngineContext;
 
@@ -90,6 +92,9 @@ struct VORRenderer : VORObject, VORSceneRenderer {
     double nextFrameTime() const;
     void setNextFrameTime(double time);
     bool needsRepetitiveRedraw() const; // something moves, or the scene plays
+    // What a node would be drawn with. Null when the engine has no program for it.
+    HBRef<VORProgram> programWithNode(
+        const HBRef<VORNode>& node, const HBRef<VORMaterial>& material);
     // A frame without a picture: animations go on.
     void evaluateAnimationsAtSystemTime(double time);
 

@@ -97,6 +97,11 @@ struct VORRendererReserved : VORObjectReserved {
     void setUpEngine(); // for the scene; with the renderer locked
     void keepPointOfView(const HBRef<VORNode>& node, bool isAdopted);
     void adoptPointOfView(ZDRNode* node);
+    void observeTextures();
+    void attachTexture(
+        const VORMaterialProperty* property, const HGLContext* context, ZDRTexture* texture);
+    void detachTexture(const VORMaterialProperty* property, const HGLContext* context);
+    void attachKnownTextures();
     void setSceneTime(double time);
     void advanceClock(double time);
     double timeWithinScene(const ZDRScene* scene, double time);

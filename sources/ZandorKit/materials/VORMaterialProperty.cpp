@@ -278,7 +278,7 @@ static void setTransform(ZDREffectSlot* slot, const ZDRMatrix4x4& matrix)
 }
 
 // The size counts from the first row of a larger texture.
-static HBRef<ZDRTexture> textureFor(const VORMaterialAttachment* attachment)
+HBRef<ZDRTexture> VORTextureForAttachment(const VORMaterialAttachment* attachment)
 {
     if (!attachment || !attachment->glID || !attachment->target || !(attachment->size.x > 0))
         return nullptr;
@@ -297,7 +297,7 @@ static HBRef<ZDRTexture> textureFor(const VORMaterialAttachment* attachment)
 
 static void announce(VORMaterialProperty* property, const VORMaterialAttachment* attachment)
 {
-    auto texture = textureFor(attachment);
+    auto texture = VORTextureForAttachment(attachment);
     auto information = HBMutableDictionaryCreate();
     if (attachment)
         information->set(VORContextKey, attachment->context.get());

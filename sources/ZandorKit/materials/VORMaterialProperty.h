@@ -4,6 +4,7 @@
 #include "ZandorKit/classes/VORAnimatable.h"
 
 struct VORMaterialAttachment;
+struct ZDRTexture;
 struct VORProceduralContents;
 struct ZDREffectSlot;
 struct ZDRImage;
@@ -125,6 +126,7 @@ private:
 
 // Those whose contents are an attachment. A renderer that gets a GL context shows them.
 std::vector<HBRef<VORMaterialProperty>> VORMaterialPropertiesWithAttachments();
+HBRef<ZDRTexture> VORTextureForAttachment(const VORMaterialAttachment* attachment);
 
 // Posted in a flush when an attachment is set and when it goes. The object is a dictionary with the
 // following; observers take no lock of a GL context or renderer.

@@ -382,6 +382,56 @@ TEST_P(VORRenderers, FindWhatTheyShow)
     EXPECT_TRUE(renderer->isNodeInsideFrustum(square->presentationNode()));
 }
 
+// The second renderer gets its GL context when the texture has been attached.
+TEST_P(VORRenderers, ShowTexturesOfTheProgram)
+{
+    auto format =
+        HGLPixelFormatChoose(GetParam() ? kHGLProfile3_2Core : kHGLProfileLegacy, 24, 0, 0);
+    auto context = HGLContextCreate(format);
+    auto sibling = HGLContextCreate(format, context);
+    uint32_t texture = 0;
+    {
+        HGLContextLock lock(sibling);
+        const uint8_t red[] = {255, 0, 0, 255};
+        glGenTextures(1, &texture);
+        glBindTexture(GL_TEXTURE_2D, texture);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, red);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        glFinish();
+    }
+    auto scene = half();
+    auto node = scene->rootNode()->childNodes().at(0);
+    auto material = node->geometry()->firstMaterial();
+    material->diffuse()->setContents(HGColorCreate(0, 0, 1));
+    auto first = VORRenderer::offscreenRendererWithSize({64, 64}, context);
+    first->setScene(scene);
+    first->render();
+    material->diffuse()->setContents(
+        VORTextureContentWithGLInfo(sibling, texture, GL_TEXTURE_2D, {1, 1}));
+    const Rectangle upperHalf{0, 0, 63, 31};
+    EXPECT_EQ(redPart(first->copySnapshotWithSize({64, 64})), upperHalf);
+    auto second = VORRenderer::offscreenRendererWithSize({64, 64}, context);
+    second->setScene(scene);
+    EXPECT_EQ(redPart(second->copySnapshotWithSize({64, 64})), upperHalf);
+    material->diffuse()->setContents(HGColorCreate(1, 0, 0));
+    EXPECT_EQ(redPart(first->copySnapshotWithSize({64, 64})), upperHalf);
+}
+
+TEST_P(VORRenderers, TellTheProgramOfAMaterial)
+{
+    auto scene = half();
+    auto renderer = makeRenderer(scene);
+    auto node = scene->rootNode()->childNodes().at(0);
+    auto material = node->geometry()->firstMaterial();
+    EXPECT_TRUE(renderer->copySnapshotWithSize({64, 64}));
+    auto program = renderer->programWithNode(node, material);
+    ASSERT_TRUE(program);
+    material->setProgram(program); // as if it were the application's own
+    EXPECT_TRUE(program->vertexShader()->text().find("gl_Position") != std::string::npos);
+    EXPECT_TRUE(program->fragmentShader()->text().find("main") != std::string::npos);
+    EXPECT_EQ(renderer->programWithNode(VORNode::node(), material), nullptr);
+}
+
 TEST_P(VORRenderers, PrepareWhatTheyWillShow)
 {
     auto scene = half();
