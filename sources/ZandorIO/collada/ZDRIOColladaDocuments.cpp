@@ -41,8 +41,8 @@ Documents::Documents()
 domCOLLADA* Documents::open(HBURL* url, std::string_view text)
 {
     auto name = url->copyAbsoluteURL()->text()->text();
-    auto document =
-        reader.read(daeURI(model, std::string(name.substr(0, name.find_first_of("?#")))), text);
+    daeURI uri(model, escapeAuthority(name.substr(0, name.find_first_of("?#"))));
+    auto document = reader.read(uri, text);
     return document ? daeSafeCast<domCOLLADA>(document->getDomRoot()) : nullptr;
 }
 
@@ -62,12 +62,13 @@ void Documents::openReferencedDocuments(const HBDictionary* options)
         std::string name = reader.references()[referencesFollowed++];
         if (model.getDatabase()->isDocumentLoaded(name.c_str()))
             continue;
-        auto url = HBURLCreate(name);
+        auto url = HBURLCreate(unescapeAuthority(name));
         auto content = url ? copyContent(url, options) : nullptr;
         if (!content
             || !open(
                 url, {reinterpret_cast<const char*>(content->bytes()), size_t(content->length())}))
-            ZDRIOLogWarn("The document %s, which is referred to, can't be read", name);
+            ZDRIOLogWarn(
+                "The document %s, which is referred to, can't be read", unescapeAuthority(name));
     }
 }
 

@@ -3,6 +3,7 @@
 #include "ZandorIO/Core/ZDRIOURLLoading.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
+#include "ZandorIO/collada/ZDRIOColladaTypesInternal.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 
 static void setSource(ZDRImage* image, HBURL* url)
@@ -27,7 +28,8 @@ static HBRef<ZDRImage> readInitFrom(
     const daeURI& uri, HBRef<ZDRImage> image, const ZDRIOColladaImport& import)
 {
     // An empty reference is resolved to the document itself.
-    auto url = uri.originalStr().empty() ? nullptr : HBURLCreate(uri.str());
+    auto url = uri.originalStr().empty() ? nullptr
+                                         : HBURLCreate(ZDRIOCollada::unescapeAuthority(uri.str()));
     if (!url) {
         ZDRIOLogWarn("Could not interpret the URL %s", uri.originalStr());
         return image;

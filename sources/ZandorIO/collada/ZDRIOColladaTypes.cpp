@@ -205,6 +205,41 @@ static void appendEscaped(std::string& result, std::string_view text)
     }
 }
 
+// Calls back with what stands between "//" and the path.
+template <class Replace> static std::string replaceAuthority(std::string_view uri, Replace replace)
+{
+    size_t begin = uri.starts_with("//") ? 0 : uri.find("://");
+    if (begin == uri.npos || uri.substr(0, begin).find_first_of("/?#") != uri.npos)
+        return std::string(uri);
+    begin = uri.find("//", begin) + 2;
+    size_t end = std::min(uri.find_first_of("/?#", begin), uri.size());
+    std::string authority(uri.substr(begin, end - begin));
+    replace(authority);
+    return std::string(uri.substr(0, begin)) + authority + std::string(uri.substr(end));
+}
+
+static void replaceAll(std::string& text, std::string_view from, std::string_view to)
+{
+    for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
+        text.replace(at, from.size(), to);
+}
+
+std::string escapeAuthority(std::string_view uri)
+{
+    return replaceAuthority(uri, [](std::string& authority) {
+        replaceAll(authority, ":", "%3A");
+        replaceAll(authority, "@", "%40");
+    });
+}
+
+std::string unescapeAuthority(std::string_view uri)
+{
+    return replaceAuthority(uri, [](std::string& authority) {
+        replaceAll(authority, "%3A", ":");
+        replaceAll(authority, "%40", "@");
+    });
+}
+
 std::string makeURIText(std::string_view text)
 {
     text = trim(text);
@@ -219,7 +254,7 @@ std::string makeURIText(std::string_view text)
         result += '#';
         appendEscaped(result, text.substr(mark + 1));
     }
-    return result;
+    return escapeAuthority(result);
 }
 
 daeBool ResolverType::stringToMemory(daeChar* text, daeChar* value)

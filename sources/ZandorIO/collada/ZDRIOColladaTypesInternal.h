@@ -14,6 +14,10 @@ std::string_view trim(std::string_view text); // blanks, tabs and line breaks
 // "maps\my wood.png" as "maps/my%20wood.png", and "C:\wood.png" as "file:///C:/wood.png".
 std::string makeURIText(std::string_view text);
 
+// The model's URIs lose ports and names of users. They keep them as escaped parts of the host.
+std::string escapeAuthority(std::string_view uri);
+std::string unescapeAuthority(std::string_view uri);
+
 // Numbers end at the first character that they can't have: "12abc" is 12, and "" is 0. Lists fill
 // the array while they are read.
 struct DoubleType : daeDoubleType {

@@ -85,8 +85,11 @@ TEST(ZDRIOColladaDocuments, MakeReferencesOfPaths)
         {" \n maps\\wood.png\t", "maps/wood.png"},
         {"C:\\art\\wood.png", "file:///C:/art/wood.png"},
         {"#a\\b c", "#a%5Cb%20c"},
+        {"http://me:key@host:8080/a:b.png", "http://me%3Akey%40host%3A8080/a:b.png"},
         {"", ""},
     };
     for (const auto& [text, expected] : cases)
         EXPECT_EQ(ZDRIOCollada::makeURIText(text), expected);
+    EXPECT_EQ(ZDRIOCollada::unescapeAuthority("http://me%3Akey%40host%3A8080/a%3Ab.png"),
+        "http://me:key@host:8080/a%3Ab.png");
 }

@@ -1,0 +1,120 @@
+#include "LogLines.h"
+#include "ZandorIO/ZDRSceneSourceOptions.h"
+#include "ZandorIO/collada/ColladaText.h"
+
+#include <random>
+
+// One document with something for every reader.
+static std::string makeRichDocument()
+{
+    std::vector<double> positions;
+    for (int i = 0; i < 6; i++)
+        positions.insert(positions.end(), {double(i % 3), double(i / 3), double(i % 2)});
+    auto mesh = [&](const std::string& id) {
+        return colladaGeometry(id,
+            colladaSource(id + "p", 3, positions) + colladaSource(id + "n", 3, {0, 0, 1, 0, 1, 0})
+                + colladaSource(id + "t", 2, {0, 0, 1, 0, 1, 1})
+                + colladaVertices(id + "v", colladaInput("POSITION", id + "p"))
+                + "<triangles count=\"1\" "
+                  "material=\"m\">"
+                + colladaInput("VERTEX", id + "v", 0) + colladaInput("NORMAL", id + "n", 1)
+                + colladaInput("TEXCOORD", id + "t", 2, 0) + "<p>0 0 0 1 1 1 2 0 2</p></triangles>"
+                + "<polylist count=\"2\">" + colladaInput("VERTEX", id + "v", 0)
+                + "<vcount>4 3</vcount><p>0 1 4 3 1 2 5</p></polylist><polygons count=\"2\">"
+                + colladaInput("VERTEX", id + "v", 0)
+                + "<p>0 1 4 3</p><ph><p>0 2 5 3</p><h>1 4 0</h></ph></polygons><tristrips "
+                  "count=\"1\">"
+                + colladaInput("VERTEX", id + "v", 0) + "<p>0 1 2 3</p></tristrips>");
+    };
+    auto libraries = "<library_geometries>" + mesh("a") + mesh("b") + "</library_geometries>"
+        + "<library_images><image "
+          "id=\"i\"><init_from>missing.png</init_from></image></library_images>"
+          "<library_effects><effect id=\"e\"><newparam sid=\"c\"><float4>1 0 0 "
+          "1</float4></newparam>"
+          "<profile_COMMON><newparam sid=\"s\"><surface "
+          "type=\"2D\"><init_from>i</init_from></surface>"
+          "</newparam><newparam "
+          "sid=\"t\"><sampler2D><source>s</source><wrap_s>CLAMP</wrap_s></sampler2D>"
+          "</newparam><technique sid=\"q\"><phong><ambient><param "
+          "ref=\"c\"/></ambient><diffuse><texture "
+          "texture=\"t\" "
+          "texcoord=\"UV\"/></diffuse><shininess><float>20</float></shininess></phong>"
+          "<extra><technique "
+          "profile=\"FCOLLADA\"><spec_level><float>0.5</float></spec_level></technique>"
+          "</extra></technique></profile_COMMON><profile_GLSL><code sid=\"x\">void main() { "
+          "}</code>"
+          "<newparam sid=\"k\"><float3>1 2 3</float3></newparam><technique sid=\"w\"><pass><shader "
+          "stage=\"VERTEXPROGRAM\"><name source=\"x\">main</name><bind symbol=\"k\"><param "
+          "ref=\"k\"/>"
+          "</bind></shader></pass></technique></profile_GLSL></effect></library_effects>"
+          "<library_materials><material id=\"m\"><instance_effect url=\"#e\"/></material>"
+          "</library_materials><library_controllers><controller id=\"o\"><morph "
+          "source=\"#a\"><source "
+          "id=\"w\"><IDREF_array count=\"1\">b</IDREF_array></source><targets>"
+        + colladaInput("MORPH_TARGET", "w")
+        + "</targets></morph></controller><controller id=\"k\"><skin source=\"#a\"><vertex_weights "
+          "count=\"6\">"
+        + colladaInput("JOINT", "j", 0) + colladaInput("WEIGHT", "w", 1)
+        + "<vcount>1 2 1 1 0 1</vcount><v>0 0 1 1 -1 2 2 3 3 4 1 1</v></vertex_weights></skin>"
+          "</controller></library_controllers>";
+    return colladaDocument(libraries,
+        colladaNode("n", "#a",
+            "<bind_material><technique_common><instance_material symbol=\"m\" target=\"#m\">"
+            "<bind_vertex_input semantic=\"UV\" input_semantic=\"TEXCOORD\" input_set=\"0\"/>"
+            "</instance_material></technique_common></bind_material>"));
+}
+
+static std::string damage(std::string text, std::mt19937& random)
+{
+    static constexpr const char* kWords[] = {"0", "-1", "4294967295", "18446744073709551615",
+        "1e300", "INF", "", "#", "a", "NORMAL", "<p>", "</p>", "<source>", "&amp;", "\xFF",
+        "\" \""};
+    auto pick = [&](size_t count) { return count ? random() % count : 0; };
+    for (size_t i = 0, times = 1 + pick(3); i < times; i++) {
+        size_t at = pick(text.size()), length = pick(random() % 4 ? 12 : 400);
+        switch (pick(5)) {
+        case 0: // another number
+            at = std::min(text.find_first_of("0123456789", at), text.size());
+            length = std::min(text.find_first_not_of("0123456789.", at), text.size()) - at;
+            text.replace(at, length, kWords[pick(7)]);
+            break;
+        case 1:
+            text.replace(at, length, kWords[pick(std::size(kWords))]);
+            break;
+        case 2:
+            text.erase(at, length);
+            break;
+        case 3:
+            text.insert(pick(text.size()), text.substr(at, length));
+            break;
+        case 4: { // a whole element twice, or away
+            size_t begin = std::min(text.find('<', at), text.size());
+            size_t end = std::min(text.find("/>", begin), text.size() - 2) + 2;
+            if (random() % 2)
+                text.insert(end, text.substr(begin, end - begin));
+            else
+                text.erase(begin, end - begin);
+        }
+        }
+    }
+    return text;
+}
+
+TEST(DamagedDocuments, GiveASceneOrAnError)
+{
+    std::mt19937 random(24);
+    auto text = makeRichDocument();
+    auto options = HBDictionaryCreate({{kZDRIOSceneSourceCheckConsistency, kHBTrue}});
+    ASSERT_TRUE(loadText(text).scene);
+    LogLines log;
+    int scenes = 0;
+    for (int i = 0; i < 5000; i++) {
+        auto damaged = damage(text, random);
+        auto loaded = loadText(damaged, i % 8 ? nullptr : options.get());
+        ASSERT_FALSE(loaded.reports.empty());
+        ASSERT_EQ(loaded.scene ? 16 : -1, loaded.reports.back().status) << damaged;
+        scenes += loaded.scene != nullptr;
+        log.take();
+    }
+    EXPECT_GT(scenes, 500);
+}

@@ -1,0 +1,112 @@
+#include "LogLines.h"
+#include "ZandorIO/ZDRIOHKZipWriter.h"
+#include "ZandorIO/ZDRSceneSourceOptions.h"
+#include "ZandorIO/collada/ColladaText.h"
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+static const std::string kMaterials =
+    "<library_materials><material id=\"m\" name=\"red\"><instance_effect url=\"#e\"/></material>"
+    "</library_materials><library_effects><effect id=\"e\"><profile_COMMON><technique sid=\"t\">"
+    "<lambert><diffuse><color>1 0 0 1</color></diffuse></lambert></technique></profile_COMMON>"
+    "</effect></library_effects>";
+
+static std::string makeLibraries()
+{
+    std::string mesh = colladaSource("p", 3, {0, 0, 0, 1, 0, 0, 0, 1, 0})
+        + colladaSource("n", 3, {0, 0, 1, 0, 1, 0})
+        + colladaVertices("v", colladaInput("POSITION", "p"))
+        + "<triangles count=\"2\" material=\"s\">" + colladaInput("VERTEX", "v", 0)
+        + colladaInput("NORMAL", "n", 1) + "<p>0 0 1 0 2 0 2 1 1 1 0 1</p></triangles>";
+    return "<library_geometries>" + colladaGeometry("g", mesh) + "</library_geometries>"
+        + kMaterials;
+}
+
+static std::string makeNode(const std::string& document)
+{
+    return colladaNode("n", document + "#g",
+        "<bind_material><technique_common><instance_material symbol=\"s\" target=\"" + document
+            + "#m\"/></technique_common></bind_material>");
+}
+
+static void expectTriangles(const HBRef<ZDRScene>& scene)
+{
+    auto mesh = meshOf(scene, "n");
+    ASSERT_TRUE(mesh);
+    EXPECT_EQ(cornersOf(mesh, 0, ZDRMeshGetVertices(mesh)),
+        (std::vector<ZDRVector3>{
+            {0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 1, 0}, {1, 0, 0}, {0, 0, 0}}));
+    EXPECT_EQ(cornersOf(mesh, 0, ZDRMeshGetNormals(mesh))[5], (ZDRVector3{0, 1, 0}));
+    auto material = ZDRGeometryGetMaterialAtIndex(ZDRNodeGetGeometry(findNode(scene, "n")), 0);
+    auto color = ZDREffectCommonProfileGetColor(
+        ZDRMaterialGetCommonProfile(material), kZDREffectPropertyDiffuse);
+    ASSERT_TRUE(color);
+    EXPECT_EQ(*color, (ZDRColor4{1, 0, 0, 1}));
+}
+
+TEST(ZDRIOColladaReferences, LeadIntoOtherFiles)
+{
+    TemporaryFolder folder;
+    folder.write("my parts.dae", colladaDocument(makeLibraries(), ""));
+    auto safe = HBDictionaryCreate({{kZDRIOSceneSourceUseSafeMode, kHBTrue}});
+    expectTriangles(
+        loadFile(folder.write("a.dae", colladaDocument(makeLibraries(), makeNode("")))).scene);
+    auto path = folder.write("b.dae", colladaDocument("", makeNode("my parts.dae")));
+    expectTriangles(loadFile(path).scene);
+    expectTriangles(loadFile(path, safe).scene);
+}
+
+TEST(ZDRIOColladaReferences, EndWithoutTheFilesThatAreMissing)
+{
+    TemporaryFolder folder;
+    // Two documents that need each other, and one that needs nothing.
+    folder.write("b.dae", colladaDocument("", makeNode("a.dae")));
+    for (auto other : {"missing.dae", "b.dae", "a.dae", "/dev/zero"}) {
+        auto loaded = loadFile(folder.write("a.dae", colladaDocument("", makeNode(other))));
+        ASSERT_TRUE(loaded.scene) << other;
+        EXPECT_FALSE(meshOf(loaded.scene, "n")) << other;
+    }
+}
+
+TEST(ZDRIOColladaReferences, NeverReachTheNetwork)
+{
+    int server = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t length = sizeof address;
+    ASSERT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), length), 0);
+    ASSERT_EQ(listen(server, 8), 0);
+    ASSERT_EQ(getsockname(server, reinterpret_cast<sockaddr*>(&address), &length), 0);
+    auto url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/parts.dae";
+    LogLines log;
+    EXPECT_TRUE(loadText(colladaDocument("", makeNode(url))).scene);
+    EXPECT_LT(accept(server, nullptr, nullptr), 0);
+    EXPECT_NE(testing::PrintToString(log.take()).find(url), std::string::npos); // it was looked at
+    close(server);
+}
+
+TEST(ZDRIOColladaReferences, UnpackNothing)
+{
+    TemporaryFolder folder;
+    auto files = [&] {
+        std::vector<std::string> names;
+        for (const auto& file : std::filesystem::recursive_directory_iterator(folder.path))
+            names.push_back(file.path());
+        std::ranges::sort(names);
+        return names;
+    };
+    auto text = colladaDocument(makeLibraries(), "");
+    ZDRIOHKZipWriter zip;
+    zip.add("../../out.dae"_hb, HBDataCreate(text.data(), int64_t(text.size())).get());
+    auto archive = zip.finish(1);
+    folder.write("in/parts.zae",
+        {reinterpret_cast<const char*>(archive->bytes()), size_t(archive->length())});
+    auto path = folder.write("in/a.dae", colladaDocument("", makeNode("parts.zae")));
+    auto before = files();
+    auto loaded = loadFile(path);
+    EXPECT_TRUE(loaded.scene);
+    EXPECT_EQ(files(), before);
+}
