@@ -170,22 +170,18 @@ ZDRNode* ZDRIO_COLLADA_ReadNode(domNode* element, ZDRNode* parent, ZDRIOColladaI
     auto node = ZDRNodeCreate();
     ZDRIO_COLLADA_ReadEntityID(element, node);
     ZDRNodeSetName(node, ZDRIOCollada::copyText(ZDRIOCollada::getAttribute(element, "name")).get());
-    if (parent)
-        ZDRNodeAddChildNode(parent, node);
     ZDRLibraryAddEntryWithUniqueID(import.library,
         ZDRIO_COLLADA_CreateUniqueIDForEntity(element).get(), element->getId(), node);
+    if (parent)
+        ZDRNodeAddChildNode(parent, node);
+    ZDRIO_COLLADA_ReadNodes(element->getNode_array(), node, import);
     auto& geometries = element->getInstance_geometry_array();
     for (size_t i = 0; i < geometries.getCount(); i++) {
-        HBRef<ZDRNode> owner = node;
-        if (i) {
-            owner = ZDRNodeCreate();
+        HBRef<ZDRNode> owner = i ? ZDRNodeCreate() : node;
+        if (i)
             ZDRNodeAddChildNode(node, owner);
-        }
         ZDRIO_COLLADA_ReadGeometryInstance(geometries[i], owner, import);
     }
-    auto& children = element->getNode_array();
-    for (size_t i = 0; i < children.getCount(); i++)
-        ZDRIO_COLLADA_ReadNode(children[i], node, import);
     return node;
 }
 void ZDRIO_COLLADA_ReadCameraLibrary(const domLibrary_cameras_Array&, ZDRIOColladaImport&) { }

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <span>
 
 using ZDRIOCollada::copyText;
 using ZDRIOCollada::getAttribute;
@@ -33,7 +34,7 @@ struct MeshReader {
     void addVertexSources();
     void setVerticesMask();
     ZDRIOColladaGroup readInputs(daeElement* element, const domInputLocalOffset_Array& inputs);
-    void append(ZDRMeshElementType type, uint64_t count, const std::vector<domUint>& indexes,
+    void append(ZDRMeshElementType type, uint64_t count, std::span<const domUint> indexes,
         daeElement* element, const domInputLocalOffset_Array& inputs);
     void readElements();
 };
@@ -237,7 +238,7 @@ ZDRIOColladaGroup MeshReader::readInputs(
 }
 
 static HBRef<ZDRMeshElement> createElement(ZDRMeshElementType type, uint64_t count,
-    uint64_t cornerLength, const std::vector<domUint>& list, domUint* maxIndex)
+    uint64_t cornerLength, std::span<const domUint> list, domUint* maxIndex)
 {
     if (cornerLength != 1)
         ZDRIOLogWarn(
@@ -272,9 +273,8 @@ static uint64_t countVertices(const ZDRMesh* mesh)
     return sources->count() ? uint64_t(count) : 0;
 }
 
-void MeshReader::append(ZDRMeshElementType type, uint64_t count,
-    const std::vector<domUint>& indexes, daeElement* primitive,
-    const domInputLocalOffset_Array& inputs)
+void MeshReader::append(ZDRMeshElementType type, uint64_t count, std::span<const domUint> indexes,
+    daeElement* primitive, const domInputLocalOffset_Array& inputs)
 {
     auto group = readInputs(primitive, inputs);
     domUint maxIndex;
@@ -292,10 +292,9 @@ void MeshReader::append(ZDRMeshElementType type, uint64_t count,
     groups.push_back(std::move(group));
 }
 
-static std::vector<domUint> copyList(const domListOfUInts& list)
+static std::span<const domUint> viewList(const domListOfUInts& list)
 {
-    return list.getCount() ? std::vector<domUint>(&list[0], &list[0] + list.getCount())
-                           : std::vector<domUint>();
+    return {reinterpret_cast<const domUint*>(list.getRawData()), list.getCount()};
 }
 
 // One strip of all: repeated indices lead from one to the next, so many that the winding stays.
@@ -351,7 +350,7 @@ void MeshReader::readElements()
         return [this, type](auto primitive, auto& inputs) {
             auto list = primitive->getP();
             append(type, list ? primitive->getCount() : 0,
-                list ? copyList(list->getValue()) : std::vector<domUint>(), primitive, inputs);
+                list ? viewList(list->getValue()) : std::span<const domUint>(), primitive, inputs);
         };
     };
     forEach(element->getLines_array(), readList(kZDRMeshElementLines));

@@ -147,6 +147,9 @@ void ZDRIO_COLLADA_ReadOverrideInput(
 
 // The new node, which its parent and the library hold. The parent may be null.
 ZDRNode* ZDRIO_COLLADA_ReadNode(domNode* element, ZDRNode* parent, ZDRIOColladaImport& import);
+// All of a list, into a parent without children. Parents look for their last child, so to read the
+// nodes one by one takes quadratic time.
+void ZDRIO_COLLADA_ReadNodes(domNode_Array& elements, ZDRNode* parent, ZDRIOColladaImport& import);
 void ZDRIO_COLLADA_ReadCameraLibrary(
     const domLibrary_cameras_Array& libraries, ZDRIOColladaImport& import);
 void ZDRIO_COLLADA_ReadLightLibrary(

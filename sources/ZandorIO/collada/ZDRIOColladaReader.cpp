@@ -214,6 +214,7 @@ daeDocument* Reader::read(const daeURI& uri, std::string_view text)
     calls.serror = reportError;
 
     Parser state{*this, uri};
+    state.text.reserve(text.size()); // no list is longer; what it doesn't need is never touched
     std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> context(
         xmlCreatePushParserCtxt(&calls, &state, nullptr, 0, nullptr), xmlFreeParserCtxt);
     if (!context)

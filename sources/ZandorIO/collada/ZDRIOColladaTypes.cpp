@@ -5,6 +5,7 @@
 #include <dae/daeMetaElement.h>
 
 #include <algorithm>
+#include <bit>
 #include <charconv>
 #include <cmath>
 #include <cstring>
@@ -13,9 +14,19 @@ namespace ZDRIOCollada {
 
 static constexpr std::string_view kBlanks = " \t\n\r";
 
-static bool isBlank(char character)
+// The text of a document has no other control characters than blanks, and a zero at its end.
+static const char* skipBlanks(const char* text)
 {
-    return character == ' ' || character == '\n' || character == '\t' || character == '\r';
+    while (uint8_t(*text - 1) < ' ')
+        text++;
+    return text;
+}
+
+static const char* skipWord(const char* text)
+{
+    while (uint8_t(*text) > ' ')
+        text++;
+    return text;
 }
 
 std::string_view trim(std::string_view text)
@@ -26,74 +37,69 @@ std::string_view trim(std::string_view text)
     return text.substr(first, text.find_last_not_of(kBlanks) + 1 - first);
 }
 
-// Numbers
+// Numbers. Each parser gets the beginning of a word and the end of the text, and answers where it
+// has stopped.
 
-template <class Number>
-static Number parseWord(std::string_view text, bool isNegative, Number otherwise)
+static_assert(std::is_same_v<daeFloat, double>);
+
+static void warnAbout(const std::string& word)
 {
-    auto warn = [&](const char* word) {
-        std::string message =
-            std::string(word) + " encountered while setting an attribute or value\n";
-        daeErrorHandler::get()->handleWarning(message.c_str());
-    };
-    if (text.starts_with("INF")) {
-        warn(isNegative ? "-INF" : "INF");
-        return isNegative ? -INFINITY : INFINITY;
-    }
-    if (text.starts_with("NaN")) {
-        warn("NaN");
-        return std::numeric_limits<Number>::quiet_NaN();
-    }
-    return otherwise;
+    std::string message = word + " encountered while setting an attribute or value\n";
+    daeErrorHandler::get()->handleWarning(message.c_str());
 }
 
-// std::from_chars leaves the value alone when it is too large or too small for the type.
-template <class Number> static Number parseExtreme(const char* start, const char* end)
+static void parseWord(std::string_view text, bool isNegative, double* value)
+{
+    *value = isNegative ? -0. : 0.;
+    if (text.starts_with("INF")) {
+        warnAbout(isNegative ? "-INF" : "INF");
+        *value = isNegative ? -INFINITY : INFINITY;
+    } else if (text.starts_with("NaN")) {
+        warnAbout("NaN");
+        *value = std::bit_cast<double>(0x7FF0000000000002);
+    }
+}
+
+// std::from_chars leaves the value alone when it is too large or too small.
+static double parseExtreme(const char* start, const char* end)
 {
     auto exponent = std::find_if(start, end, [](char c) { return c == 'e' || c == 'E'; });
     bool isSmall = exponent != end ? exponent + 1 != end && exponent[1] == '-'
                                    : *start == '.' || *start == '0';
-    return isSmall ? Number(0) : std::numeric_limits<Number>::infinity();
+    return isSmall ? 0 : INFINITY;
 }
 
-// The text doesn't begin with a blank.
-template <class Number> static Number parseReal(const char* text, const char* end)
+static const char* parseReal(const char* text, const char* end, double* value)
 {
     bool isNegative = text != end && *text == '-';
     if (isNegative || (text != end && *text == '+'))
         text++;
-    Number value = 0;
-    if (text == end || !((*text >= '0' && *text <= '9') || *text == '.')) {
-        value =
-            parseWord<Number>({text, size_t(end - text)}, isNegative, isNegative ? -value : value);
-        return value;
+    if (text == end || !(uint8_t(*text - '0') < 10 || *text == '.')) {
+        parseWord({text, size_t(end - text)}, isNegative, value);
+        return text;
     }
-    auto [stop, failure] = std::from_chars(text, end, value);
-    if (failure == std::errc::result_out_of_range)
-        value = parseExtreme<Number>(text, stop);
-    return isNegative ? -value : value;
-}
-
-static bool parseUnsigned(const char* text, const char* end, uint64_t* value)
-{
     *value = 0;
-    if (text != end && *text == '-')
-        return false;
-    for (; text != end && *text >= '0' && *text <= '9'; text++)
-        *value = *value * 10 + uint64_t(*text - '0');
-    return true;
+    auto [stop, failure] = std::from_chars(text, end, *value);
+    if (failure == std::errc::result_out_of_range)
+        *value = parseExtreme(text, stop);
+    if (isNegative)
+        *value = -*value;
+    return stop;
 }
 
-static size_t countWords(std::string_view text)
+// Null for a number below 0.
+static const char* parseUnsigned(const char* text, const char* end, uint64_t* value)
 {
-    size_t count = !text.empty() && !isBlank(text.front());
-    for (size_t i = 1; i < text.size(); i++)
-        count += isBlank(text[i - 1]) & !isBlank(text[i]);
-    return count;
+    uint64_t number = 0;
+    bool isNegative = text != end && *text == '-';
+    for (; text != end && uint8_t(*text - '0') < 10; text++)
+        number = number * 10 + uint8_t(*text - '0');
+    *value = number;
+    return isNegative ? nullptr : text;
 }
 
-// `parse` gets the begin of a word, the end of the text, and where the value goes. The array takes
-// its memory once; its values are set in stretches that stay in the processor's cache.
+// Fresh memory costs more than parsing. So the array takes it once, as much as the first words let
+// expect, and its values are set in stretches that stay in the processor's cache.
 template <class Value, class Parse>
 static bool parseList(const char* text, daeArray& array, Parse parse)
 {
@@ -102,68 +108,58 @@ static bool parseList(const char* text, daeArray& array, Parse parse)
     array.setElementSize(sizeof(Value));
     if (!text)
         return false;
+    const char* start = text = skipBlanks(text);
     const char* end = text + std::strlen(text);
-    size_t count = countWords({text, size_t(end - text)});
-    array.grow(count);
-    for (size_t first = 0; first < count; first += kStretch) {
-        size_t last = std::min(first + kStretch, count);
+    array.grow(std::min(kStretch, size_t(end - text) / 2 + 1));
+    for (size_t count = 0; text != end;) {
+        size_t last = count + std::min(kStretch, size_t(end - text) / 2 + 1);
+        if (last > array.getCapacity())
+            array.grow(last + size_t(double(end - text) * double(count) / double(text - start)));
         array.setCount(last);
         auto values = reinterpret_cast<Value*>(array.getRaw(0));
-        for (size_t i = first; i < last; i++) {
-            while (isBlank(*text))
-                text++;
-            if (!parse(text, end, &values[i])) {
-                array.setCount(i + 1);
+        while (text != end && count < last) {
+            text = parse(text, end, &values[count++]);
+            if (!text) {
+                array.setCount(count);
                 return false;
             }
-            while (text != end && !isBlank(*text))
-                text++;
+            text = skipBlanks(skipWord(text));
         }
+        if (text == end)
+            array.setCount(count);
     }
     return true;
 }
 
-template <class Number> static bool parseReals(const char* text, daeArray& array)
-{
-    return parseList<Number>(text, array, [](const char* word, const char* end, Number* value) {
-        *value = parseReal<Number>(word, end);
-        return true;
-    });
-}
-
-template <class Number> static void storeReal(const char* text, char* value)
-{
-    auto trimmed = trim(text);
-    auto number = parseReal<Number>(trimmed.data(), trimmed.data() + trimmed.size());
-    std::memcpy(value, &number, sizeof number);
-}
-
 daeBool DoubleType::stringToMemory(daeChar* text, daeChar* value)
 {
-    storeReal<double>(text, value);
+    auto trimmed = trim(text);
+    parseReal(trimmed.data(), trimmed.data() + trimmed.size(), reinterpret_cast<double*>(value));
     return true;
 }
 daeBool DoubleType::stringToArray(daeChar* text, daeArray& array)
 {
-    return parseReals<double>(text, array);
+    return parseList<double>(text, array, parseReal);
 }
 
 daeBool FloatType::stringToMemory(daeChar* text, daeChar* value)
 {
-    storeReal<daeFloat>(text, value);
+    auto trimmed = trim(text);
+    parseReal(trimmed.data(), trimmed.data() + trimmed.size(), reinterpret_cast<double*>(value));
     return true;
 }
 daeBool FloatType::stringToArray(daeChar* text, daeArray& array)
 {
-    return parseReals<daeFloat>(text, array);
+    return parseList<double>(text, array, parseReal);
 }
 
 daeBool ULongType::stringToMemory(daeChar* text, daeChar* value)
 {
     auto trimmed = trim(text);
-    uint64_t number;
-    bool isFine = parseUnsigned(trimmed.data(), trimmed.data() + trimmed.size(), &number);
-    std::memcpy(value, &number, sizeof number);
+    auto number = reinterpret_cast<uint64_t*>(value);
+    bool isFine = parseUnsigned(trimmed.data(), trimmed.data() + trimmed.size(), number);
+    if (!isFine)
+        *number = 0;
     return isFine;
 }
 daeBool ULongType::stringToArray(daeChar* text, daeArray& array)

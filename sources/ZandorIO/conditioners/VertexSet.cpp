@@ -6,7 +6,9 @@ VertexSet::VertexSet(size_t positionCount, size_t sourceCount, bool isUniform)
     : width(sourceCount + 1)
     , places(1024)
 {
-    if (!isUniform) {
+    if (isUniform) {
+        recentAtPosition.resize(positionCount, kNone);
+    } else {
         firstAtPosition.resize(positionCount, kNone);
         lastAtPosition.resize(positionCount, kNone);
     }
@@ -77,6 +79,16 @@ void VertexSet::remember(Place place)
 }
 
 uint32_t VertexSet::insert(const uint32_t* row)
+{
+    if (recentAtPosition.empty())
+        return findOrAppend(row);
+    uint32_t& recent = recentAtPosition[row[0]];
+    if (recent == kNone || !agrees(recent, row))
+        recent = findOrAppend(row);
+    return recent;
+}
+
+uint32_t VertexSet::findOrAppend(const uint32_t* row)
 {
     uint32_t hash = hashRow(row, width);
     size_t mask = places.size() - 1;

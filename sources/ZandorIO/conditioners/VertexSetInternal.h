@@ -32,6 +32,7 @@ private:
     };
 
     bool agrees(uint32_t vertex, const uint32_t* row) const;
+    uint32_t findOrAppend(const uint32_t* row);
     uint32_t findCompatible(const uint32_t* row);
     uint32_t append(const uint32_t* row);
     void remember(Place place);
@@ -41,7 +42,9 @@ private:
     std::vector<Place> places; // an open table; its size is a power of 2
     size_t placesTaken = 0;
 
-    // Unless all rows are alike: the vertices at each position, in the order of their numbers.
+    // If all rows are alike: the last vertex at each position. Neighbours often ask for the same.
+    std::vector<uint32_t> recentAtPosition;
+    // Otherwise the vertices at each position, in the order of their numbers.
     std::vector<uint32_t> firstAtPosition, lastAtPosition, nextAtPosition;
 };
 

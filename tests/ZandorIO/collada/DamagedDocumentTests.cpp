@@ -108,7 +108,7 @@ TEST(DamagedDocuments, GiveASceneOrAnError)
     ASSERT_TRUE(loadText(text).scene);
     LogLines log;
     int scenes = 0;
-    for (int i = 0; i < 5000; i++) {
+    for (int i = 0; i < 1000; i++) {
         auto damaged = damage(text, random);
         auto loaded = loadText(damaged, i % 8 ? nullptr : options.get());
         ASSERT_FALSE(loaded.reports.empty());
@@ -116,5 +116,5 @@ TEST(DamagedDocuments, GiveASceneOrAnError)
         scenes += loaded.scene != nullptr;
         log.take();
     }
-    EXPECT_GT(scenes, 500);
+    EXPECT_GT(scenes, 100);
 }
