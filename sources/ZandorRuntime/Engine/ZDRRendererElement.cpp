@@ -167,29 +167,34 @@ static const ZDRMaterial* materialOfStates(const ZDRRendererElement* element)
     return ZDRGeometryGetMaterialAtIndex(geometry, element->meshElementIndex);
 }
 
+ZDRRendererElementStates ZDRRendererElementGetStates(const ZDRRendererElement* element)
+{
+    ZDRRendererElementStates states;
+    if (const ZDRMaterial* material = materialOfStates(element))
+        states = {material->doubleSided, material->readsDepth, material->writesDepth,
+            material->cullMode & 1};
+    states.isDoubleSided |= element->meshElement && element->meshElement->doubleSided;
+    return states;
+}
+
 bool ZDRRendererElementIsDoubleSided(const ZDRRendererElement* element)
 {
-    const ZDRMaterial* material = materialOfStates(element);
-    return (material && material->doubleSided)
-        || (element->meshElement && element->meshElement->doubleSided);
+    return ZDRRendererElementGetStates(element).isDoubleSided;
 }
 
 int32_t ZDRRendererElementGetCullMode(const ZDRRendererElement* element)
 {
-    const ZDRMaterial* material = materialOfStates(element);
-    return material ? material->cullMode & 1 : kZDRCullModeBack;
+    return ZDRRendererElementGetStates(element).cullMode;
 }
 
 bool ZDRRendererElementReadsFromDepthBuffer(const ZDRRendererElement* element)
 {
-    const ZDRMaterial* material = materialOfStates(element);
-    return !material || material->readsDepth;
+    return ZDRRendererElementGetStates(element).readsDepth;
 }
 
 bool ZDRRendererElementWritesToDepthBuffer(const ZDRRendererElement* element)
 {
-    const ZDRMaterial* material = materialOfStates(element);
-    return !material || material->writesDepth;
+    return ZDRRendererElementGetStates(element).writesDepth;
 }
 
 uint32_t ZDRRendererElementGetClientState(const ZDRRendererElement* element)

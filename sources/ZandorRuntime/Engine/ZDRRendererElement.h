@@ -87,6 +87,12 @@ bool ZDRRendererElementIsHidden(const ZDRRendererElement* element);
 
 // As the material says that the mesh element has in its geometry, also behind an override material.
 // It is asked for each picture, since not all of its changes are announced.
+struct ZDRRendererElementStates {
+    bool isDoubleSided = false;
+    bool readsDepth = true, writesDepth = true;
+    int32_t cullMode = 0; // a ZDRCullMode
+};
+ZDRRendererElementStates ZDRRendererElementGetStates(const ZDRRendererElement* element);
 bool ZDRRendererElementIsDoubleSided(const ZDRRendererElement* element);
 int32_t ZDRRendererElementGetCullMode(const ZDRRendererElement* element);
 bool ZDRRendererElementReadsFromDepthBuffer(const ZDRRendererElement* element);

@@ -388,22 +388,20 @@ template <class Set> static void update(int32_t& known, int32_t value, Set&& set
 
 void Drawing::setStates()
 {
-    update(state->writesDepth, ZDRRendererElementWritesToDepthBuffer(element),
+    ZDRRendererElementStates states = ZDRRendererElementGetStates(element);
+    update(state->writesDepth, states.writesDepth,
         [this](int32_t on) { ZDRRendererContextSetEnableWriteToDepth(renderer, on); });
-    update(state->readsDepth, ZDRRendererElementReadsFromDepthBuffer(element),
+    update(state->readsDepth, states.readsDepth,
         [this](int32_t on) { ZDRRendererContextSetEnableReadsFromDepth(renderer, on); });
     bool blends = !ZDRRendererElementIsOpaque(element) || renderer->materialModulation.a != 1;
     update(state->blends, blends,
         [this](int32_t on) { ZDRRendererContextSetEnableBlendMode(renderer, on); });
-    bool isDoubleSided = ZDRRendererElementIsDoubleSided(element);
-    update(state->doubleSided, isDoubleSided,
+    update(state->doubleSided, states.isDoubleSided,
         [this](int32_t on) { ZDRRendererContextSetDoubleSided(renderer, on); });
-    if (isDoubleSided)
-        return;
-    int32_t cullMode = state->forcedCullMode != -1 ? state->forcedCullMode
-                                                   : ZDRRendererElementGetCullMode(element);
-    update(state->cullMode, cullMode,
-        [this](int32_t mode) { ZDRRendererContextSetCullMode(renderer, mode); });
+    if (!states.isDoubleSided)
+        update(state->cullMode,
+            state->forcedCullMode != -1 ? state->forcedCullMode : states.cullMode,
+            [this](int32_t mode) { ZDRRendererContextSetCullMode(renderer, mode); });
 }
 
 // The mesh

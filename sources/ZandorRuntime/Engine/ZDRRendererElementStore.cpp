@@ -505,6 +505,8 @@ void ZDRRendererElementStoreSortRendererElements(
     items.resize(count);
     bool isSorted = true;
     for (size_t i = 0; i < count; i++) {
+        if (i + 8 < count)
+            __builtin_prefetch(ZDRRendererElementStoreGetElement(store, elements[i + 8]));
         items[i] = {refreshKey(store, elements[i], *eyePlane), elements[i], uint32_t(i)};
         isSorted &= !i || items[i - 1].key <= items[i].key;
     }
