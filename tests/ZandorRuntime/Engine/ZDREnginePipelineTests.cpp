@@ -365,7 +365,7 @@ TEST(EnginePipeline, ServesRenderersOnSeveralThreads)
         for (int i = 0; i < 300; i++) {
             commit(scene, [&] {
                 auto node = makePlane(kWhite);
-                moveTo(node, {i % 5 - 2.0, 1, 0});
+                moveTo(node, {i % 5 - 2.0, 1, -0.01 * i}); // one clearly behind the other
                 add(scene, node);
                 if (i % 3)
                     ZDRNodeRemoveFromParentNode(node);
