@@ -182,7 +182,7 @@ void ZDREngineContextSetScene(ZDREngineContext* context, ZDRScene* scene)
     if (context->scene)
         ZDREngineContextSetPointOfView(context, nullptr);
     context->scene = scene;
-    context->lightsAreDirty = true;
+    context->lights = nullptr;
 }
 
 void ZDREngineContextSetupWithScene(ZDREngineContext* context, ZDRScene* scene)

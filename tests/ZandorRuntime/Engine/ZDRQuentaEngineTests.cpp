@@ -264,6 +264,19 @@ TEST_P(DrawingScenes, LightSurfaces)
     }
 }
 
+TEST_P(DrawingScenes, TakeTheLightsOfAnotherScene)
+{
+    LitPlane bright, dark;
+    addDirectional(bright, 0);
+    addDirectional(dark, 60);
+    SceneRenderer renderer(GetParam(), bright.scene);
+    renderer.frame();
+    expectNear(renderer.at(32, 32), same(255), "one scene");
+    ZDREngineAdaptorSetupEngineWithScene(renderer.engine, dark.scene, nullptr);
+    renderer.frame();
+    expectNear(renderer.at(32, 32), same(128), "the other one");
+}
+
 TEST_P(DrawingScenes, ShineSpots)
 {
     LitPlane setting;
