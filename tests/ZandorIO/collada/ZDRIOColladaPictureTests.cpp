@@ -1,0 +1,62 @@
+#include "GLProfiles.h"
+#include "PictureFiles.h"
+#include "SceneRenderer.h"
+#include "ZandorIO/collada/ColladaText.h"
+
+// A square with mirrored coordinates as set 0 and upright ones as set 3, in the colours of a
+// picture.
+static std::string makeSquare(int set)
+{
+    auto mesh = colladaSource("p", 3, {-1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1, 0})
+        + colladaSource("a", 2, {1, 0, 0, 0, 0, 1, 1, 1})
+        + colladaSource("b", 2, {0, 0, 1, 0, 1, 1, 0, 1})
+        + colladaVertices("v", colladaInput("POSITION", "p"))
+        + "<polylist count=\"1\" material=\"s\">" + colladaInput("VERTEX", "v", 0)
+        + colladaInput("TEXCOORD", "a", 0, 0) + colladaInput("TEXCOORD", "b", 0, 3)
+        + "<vcount>4</vcount><p>0 1 2 3</p></polylist>";
+    return colladaDocument(
+        "<library_images><image id=\"i\"><init_from>quarters.png</init_from></image>"
+        "</library_images><library_materials><material id=\"m\"><instance_effect "
+        "url=\"#e\"/></material></library_materials><library_effects><effect id=\"e\">"
+        "<profile_COMMON><newparam sid=\"f\"><surface type=\"2D\"><init_from>i</init_from>"
+        "</surface></newparam><newparam sid=\"t\"><sampler2D><source>f</source>"
+        "<minfilter>NEAREST</minfilter><magfilter>NEAREST</magfilter></sampler2D>"
+        "</newparam><technique sid=\"q\"><constant><emission><texture texture=\"t\" "
+        "texcoord=\"UV\"/></emission></constant></technique></profile_COMMON></effect>"
+        "</library_effects><library_geometries>"
+            + colladaGeometry("g", mesh) + "</library_geometries>",
+        colladaNode("n", "#g",
+            "<bind_material><technique_common><instance_material symbol=\"s\" target=\"#m\">"
+            "<bind_vertex_input semantic=\"UV\" input_semantic=\"TEXCOORD\" input_set=\""
+                + std::to_string(set)
+                + "\"/></instance_material></technique_common></bind_material>"));
+}
+
+TEST(ZDRIOColladaPictures, ShowATextureAsItsCoordinatesSay)
+{
+    const Pixel red{255, 0, 0, 255}, green{0, 255, 0, 255}, blue{0, 0, 255, 255},
+        white{255, 255, 255, 255};
+    TemporaryFolder folder;
+    folder.write("quarters.png",
+        encodePicture("png", 2, 2, 3, {255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 255}));
+    for (int set : {3, 0}) {
+        auto loaded = loadFile(folder.write("a.dae", makeSquare(set)));
+        ASSERT_TRUE(loaded.scene);
+        auto camera = makeCamera();
+        moveTo(camera, {0, 0, 2}); // the square fills the middle of the picture
+        {
+            ZDREntityLockScene lock(loaded.scene);
+            ZDRNodeAddChildNode(ZDRSceneGetRootNode(loaded.scene), camera);
+        }
+        for (int32_t profile : {kHGLProfileLegacy, kHGLProfile3_2Core}) {
+            SceneRenderer renderer(profile, loaded.scene);
+            ZDREngineContextSetPointOfView(renderer.context, camera);
+            renderer.frame();
+            std::array<Pixel, 4> quarters{
+                renderer.at(20, 20), renderer.at(44, 20), renderer.at(20, 44), renderer.at(44, 44)};
+            EXPECT_EQ(quarters,
+                (set ? std::array{red, green, blue, white} : std::array{green, red, white, blue}))
+                << set;
+        }
+    }
+}
