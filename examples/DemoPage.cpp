@@ -48,7 +48,9 @@ static HBRef<VORScene> makePlanet()
 // All that has no camera in it turns.
 static HBRef<VORScene> load(const char* path)
 {
-    auto scene = VORScene::sceneWithURL(HBURLCreateWithFileSystemPath(path));
+    // Most tools leave normals to the program.
+    auto scene = VORScene::sceneWithURL(HBURLCreateWithFileSystemPath(path),
+        HBDictionaryCreate({{VORSceneSourceCreateNormalsIfAbsentKey, kHBTrue}}));
     if (!scene)
         return nullptr;
     auto turning = VORNode::node();

@@ -4,6 +4,7 @@
 #include "Host/Graphics/HGImage.h"
 #include "ZandorIO/Core/ZDRIOImport.h"
 #include "ZandorIO/ZDRLibrary.h"
+#include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
 #include "ZandorKit/classes/VOREntityInternal.h"
 #include "ZandorKit/classes/VORLight.h"
@@ -27,6 +28,7 @@
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
+#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
 // Image filters
 
@@ -203,7 +205,21 @@ HBRef<ZDRScene> ZDRIO_OBJ_LoadScene(HBURL*, ZDRLibrary*, HBDictionary*,
 {
     return refuseDocument("OBJ files cannot be read yet"_hb, block);
 }
-void ZDRIOFinalizeLoadScene(ZDRScene*, ZDRLibrary*, HBDictionary*, HBMutableDictionary*) { }
+void ZDRIOFinalizeLoadScene(
+    ZDRScene* scene, ZDRLibrary*, HBDictionary* options, HBMutableDictionary*)
+{
+    if (!options || !HBIsTrue(options->get(kZDRIOSceneSourceCreateNormalsIfAbsent)))
+        return;
+    ZDREntityLockScene lock(scene);
+    ZDRNodeApplyHierarchy(ZDRSceneGetRootNode(scene), [](ZDRNode* node) {
+        auto geometry = ZDRNodeGetGeometry(node);
+        auto mesh = geometry ? ZDRGeometryGetMesh(geometry) : nullptr;
+        auto normals = mesh && !ZDRMeshGetNormals(mesh) ? ZDRCreateNormalsWithMesh(mesh) : nullptr;
+        if (normals)
+            ZDRMeshAddSource(mesh, normals);
+        return kZDRNodeWalkOn;
+    });
+}
 HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage*, HBURL*, HBObject*)
 {
     return nullptr;
