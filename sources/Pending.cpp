@@ -8,9 +8,7 @@
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
 #include "ZandorKit/classes/VOREntityInternal.h"
 #include "ZandorKit/classes/VORLight.h"
-#include "ZandorKit/classes/VORMorpher.h"
 #include "ZandorKit/classes/VORNode.h"
-#include "ZandorKit/classes/VORSkinner.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Controllers/ZDRMorph.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
@@ -34,87 +32,9 @@
 
 constinit const ZDRAnimatableParamControllerCallbacks kZDRHFFilterParamControllerCallbacks{};
 
-// Skins and morphs
+// Deformers
 
-constinit HBClass kZDRMorphContextClass{.name = "ZDRMorph", .base = &kZDREntityContextClass};
-constinit HBClass kZDRMorpherContextClass{.name = "ZDRMorpher", .base = &kZDREntityContextClass};
-constinit HBClass kZDRSkinContextClass{.name = "ZDRSkin", .base = &kZDREntityContextClass};
-constinit HBClass kZDRSkinnerContextClass{.name = "ZDRSkinner", .base = &kZDREntityContextClass};
 constinit HBClass kZDRFXDeformerManagerContextClass{.name = "ZDRFXDeformerManager"};
-
-HBRef<ZDRMorpher> ZDRMorpherCreate()
-{
-    return HBCreate<ZDRMorpher>();
-}
-HBRef<ZDRMorpher> ZDRMorpherCreateWith(ZDRMorph* morph)
-{
-    auto morpher = HBCreate<ZDRMorpher>();
-    morpher->morph = morph;
-    return morpher;
-}
-ZDRMorph* ZDRMorpherGetMorph(const ZDRMorpher* morpher)
-{
-    return HBCast<ZDRMorph>(morpher->morph);
-}
-void ZDRMorpherInputGeometryDidChange(ZDRMorpher*, ZDRGeometry*) { }
-ZDRGeometry* ZDRMorpherGetMorphedGeometry(const ZDRMorpher*)
-{
-    return nullptr;
-}
-ZDRMesh* ZDRMorpherGetMorphedMesh(const ZDRMorpher*)
-{
-    return nullptr;
-}
-
-void ZDRMorpherUpdateIfNeeded(ZDRMorpher*, ZDRNode*) { }
-
-void ZDRSkinSetInfluencingMorpher(ZDRSkin*, ZDRMorpher*) { }
-void ZDRSkinGetVertexWeightsPointers(
-    const ZDRSkin*, const int64_t** starts, const int16_t** joints, const float** weights)
-{
-    *starts = nullptr;
-    *joints = nullptr;
-    *weights = nullptr;
-}
-uint32_t ZDRSkinGetMaxInfluencesPerVertex(const ZDRSkin*)
-{
-    return 0;
-}
-void ZDRSkinAppendCopyOfVertex(ZDRSkin*, int64_t) { }
-void ZDRSkinSetJointsForElement(ZDRSkin*, ZDRMeshElement*, const int32_t*, int64_t) { }
-HBRef<ZDRSkinner> ZDRSkinnerCreate()
-{
-    return HBCreate<ZDRSkinner>();
-}
-ZDRSkin* ZDRSkinnerGetSkin(const ZDRSkinner*)
-{
-    return nullptr;
-}
-void ZDRSkinnerInputGeometryDidChange(ZDRSkinner*, ZDRGeometry*) { }
-ZDRMesh* ZDRSkinnerGetSkinnedMesh(ZDRSkinner*)
-{
-    return nullptr;
-}
-bool ZDRSkinnerUsesSoftwareRendering(const ZDRSkinner*)
-{
-    return false;
-}
-void ZDRSkinnerSetForcesSoftwareRendering(ZDRSkinner*, bool) { }
-bool ZDRSkinnerUpdateCurrentMesh(ZDRSkinner*, ZDRNode*)
-{
-    return false;
-}
-void ZDRSkinnerMakeCurrentMesh(ZDRSkinner*, ZDRNode*) { }
-const ZDRVector4* ZDRSkinnerGetJointMatricesForElement(
-    ZDRSkinner*, ZDRMeshElement*, int64_t* rowCount)
-{
-    *rowCount = 0;
-    return nullptr;
-}
-void ZDRSkinnerGetBoundingBox(ZDRSkinner*, ZDRNode*, ZDRAABB* box)
-{
-    ZDRAABBInvalidate(box);
-}
 
 HBRef<ZDRFXDeformerManager> ZDRFXDeformerManagerCreate()
 {
@@ -223,49 +143,4 @@ void ZDRIOFinalizeLoadScene(
 HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage*, HBURL*, HBObject*)
 {
     return nullptr;
-}
-
-// Skinners and morphers, as far as nodes need them
-
-constinit VORClass kVORSkinnerClass{{
-    .name = "VORSkinner",
-    .base = &kVORAnimatableClass,
-    .create = HBCreateInstance<VORSkinner>,
-    .createCoreObject = VORCreateCoreObject<ZDRSkinnerCreate>,
-}};
-VORSkinner::VORSkinner()
-    : VORAnimatable(std::make_unique<VORAnimatableReserved>())
-{
-}
-HBRef<VORSkinner> VORSkinner::skinnerWithSkinnerRef(ZDRSkinner* skinner)
-{
-    return VORWithCoreObject<VORSkinner>(skinner);
-}
-HBRef<ZDRSkinner> VORSkinner::skinnerRef() const
-{
-    return HBCast<ZDRSkinner>(coreObject());
-}
-HBRef<VORNode> VORSkinner::skeleton() const
-{
-    return nullptr;
-}
-void VORSkinner::setSkeleton(const HBRef<VORNode>&) { }
-
-constinit VORClass kVORMorpherClass{{
-    .name = "VORMorpher",
-    .base = &kVOREntityClass,
-    .create = HBCreateInstance<VORMorpher>,
-    .createCoreObject = HBCreateInstance<ZDRMorph>,
-}};
-VORMorpher::VORMorpher()
-    : VOREntity(std::make_unique<VOREntityReserved>())
-{
-}
-HBRef<VORMorpher> VORMorpher::morpherWithMorphRef(ZDRMorph* morph)
-{
-    return VORWithCoreObject<VORMorpher>(morph);
-}
-HBRef<ZDRMorph> VORMorpher::morphRef() const
-{
-    return HBCast<ZDRMorph>(coreObject());
 }

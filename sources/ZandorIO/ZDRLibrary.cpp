@@ -6,6 +6,7 @@
 #include "ZandorIO/ZDRLibraryInternal.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
+#include "ZandorRuntime/Controllers/ZDRMorph.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
@@ -69,6 +70,7 @@ static constexpr struct {
     {kZDRCameraTypeKey, &kZDRCameraContextClass, 12},
     {kZDRLightTypeKey, &kZDRLightContextClass, 13},
     {kZDRSkinTypeKey, &kZDRSkinContextClass, 10},
+    {kZDRMorphTypeKey, &kZDRMorphContextClass, 11},
     {kZDRMeshSourceTypeKey, &kZDRMeshSourceContextClass, 5},
     {kZDRGenericSourceTypeKey, &kZDRGenericSourceContextClass, 6},
     {"scene"_hb, &kZDRSceneContextClass, 0},

@@ -181,7 +181,6 @@ TEST(ZDRArchivedList, MayHoldWhatThisVersionDoesNotKnow)
 {
     auto list = listOf(makeScene(makeQuad().get()).get());
     auto entries = HBDictionaryCreate({{"1"_hb, HBDictionaryCreate().get()}});
-    list = replaced(list, "library/libraryStorage/skin", entries);
     list = replaced(list, "library/libraryStorage/future", entries);
     auto loaded = loadList(list);
     ASSERT_TRUE(loaded.scene);

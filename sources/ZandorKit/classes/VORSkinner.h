@@ -2,22 +2,35 @@
 
 #include "ZandorKit/classes/VORAnimatable.h"
 
+struct VORGeometry;
 struct VORNode;
 struct ZDRSkinner;
 
 extern VORClass kVORSkinnerClass;
 
-// Bends a node's geometry with the joints of a skeleton.
+// Bends a node's geometry with the joints of a skeleton. Loaded characters have one. A copied
+// character follows the joints of the original until it gets a skeleton of its own:
+//
+//   auto twin = character->clone();
+//   twin->skinner()->setSkeleton(twin->childNodeWithName("hips"_hb));
 struct VORSkinner : VORAnimatable {
     static constexpr VORClass& kClass = kVORSkinnerClass;
 
     static HBRef<VORSkinner> skinnerWithSkinnerRef(ZDRSkinner* skinner); // that stands for it
     HBRef<ZDRSkinner> skinnerRef() const;
-    HBRef<VORSkinner> copy() const { return VORCopy(this); }
+    HBRef<VORSkinner> copy() const { return VORCopy(this); } // with the same skin and joints
 
-    HBRef<VORNode> skeleton() const; // the root of the joints
+    // The root of the joints. Another one must be built like it, or have nodes with the joints'
+    // names; else, after a warning, the old one stays. Null leaves the joints as they are.
+    HBRef<VORNode> skeleton() const;
     void setSkeleton(const HBRef<VORNode>& skeleton);
+    int64_t countOfJoints() const;
+    HBRef<VORNode> objectInJointsAtIndex(int64_t index) const; // null outside
+
+    HBRef<VORGeometry> baseGeometry() const;                  // as it is at rest
+    void setBaseGeometry(const HBRef<VORGeometry>& geometry); // at once
 
 protected:
     VORSkinner();
+    HBRef<VORObject> createCopy() const override;
 };

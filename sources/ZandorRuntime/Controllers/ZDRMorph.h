@@ -2,9 +2,45 @@
 
 #include "ZandorRuntime/Core/ZDREntity.h"
 
+struct ZDRGenericSource;
+struct ZDRGeometry;
+struct ZDRMesh;
+
 extern HBClass kZDRMorphContextClass;
 
-// The shapes between which morphers blend, with their weights.
+enum ZDRMorphCalculationMode : int32_t {
+    kZDRMorphNormalized = 0, // the base shape weighs what the targets leave
+    kZDRMorphAdditive = 1,   // it weighs 1
+};
+
+// The shapes between which morphers blend, with their weights. Several nodes may share it.
 struct ZDRMorph : ZDREntity {
     static constexpr HBClass& kClass = kZDRMorphContextClass;
+
+    int32_t calculationMode = kZDRMorphNormalized;
+    HBRef<HBArray> targets; // of ZDRGeometry; null until there are any
+    HBRef<ZDRGenericSource> weights;
+    uint32_t changeCount = 1; // goes up with every change, also by animations
+    bool morphNormals = false;
 };
+
+uint32_t ZDRMorphGetTypeID();
+HBRef<ZDRMorph> ZDRMorphCreate();
+HBRef<ZDRMorph> ZDRMorphCreateCopy(ZDRMorph* morph); // with weights of its own
+
+int32_t ZDRMorphGetCalculationMode(const ZDRMorph* morph);
+void ZDRMorphSetCalculationMode(ZDRMorph* morph, int32_t mode);
+HBArray* ZDRMorphGetTargets(const ZDRMorph* morph);
+void ZDRMorphSetTargets(ZDRMorph* morph, HBArray* targets); // weights stay at their places
+bool ZDRMorphGetMorphNormals(const ZDRMorph* morph);
+void ZDRMorphSetMorphNormals(ZDRMorph* morph, bool flag); // kept, and of no effect
+
+// One float for each target. Null without targets.
+ZDRGenericSource* ZDRMorphGetWeightsSource(ZDRMorph* morph);
+void ZDRMorphSetWeightsSource(ZDRMorph* morph, ZDRGenericSource* source);
+float ZDRMorphGetWeightAtIndex(const ZDRMorph* morph, int64_t index); // 0 outside
+void ZDRMorphSetWeightAtIndex(ZDRMorph* morph, int64_t index, float weight);
+
+// Blends into the positions and normals of the second mesh, which must be mutable floats. Targets
+// that have other vertices than the base are left out.
+void ZDRMorphUpdate(ZDRMorph* morph, ZDRMesh* base, ZDRMesh* morphed);

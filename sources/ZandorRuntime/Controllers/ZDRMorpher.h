@@ -9,17 +9,31 @@ struct ZDRNode;
 
 extern HBClass kZDRMorpherContextClass;
 
-// Blends the shapes of a node's geometry.
+// Blends the shapes of a node's geometry into a mesh of its own.
 struct ZDRMorpher : ZDREntity {
     static constexpr HBClass& kClass = kZDRMorpherContextClass;
 
-    HBRef<HBObject> morph;
+    HBRef<ZDRMorph> morph;
+    HBRef<ZDRGeometry> baseGeometry;    // the node's
+    HBRef<ZDRGeometry> morphedGeometry; // null until it is asked for
+
+    // With what it was last blended.
+    HBRef<ZDRMesh> baseMesh;
+    const HBArray* targets = nullptr; // compared, not followed
+    uint32_t changeCount = 0;
+    int32_t calculationMode = 0;
+    std::vector<float> weights;
+    uint32_t blendCount = 0;
 };
 
-HBRef<ZDRMorpher> ZDRMorpherCreate();
+uint32_t ZDRMorpherGetTypeID();
+HBRef<ZDRMorpher> ZDRMorpherCreate(); // with an empty morph
 HBRef<ZDRMorpher> ZDRMorpherCreateWith(ZDRMorph* morph);
-ZDRMorph* ZDRMorpherGetMorph(const ZDRMorpher* morpher); // the shapes that it blends
+HBRef<ZDRMorpher> ZDRMorpherCreateCopy(ZDRMorpher* morpher); // with a morph of its own
+ZDRMorph* ZDRMorpherGetMorph(const ZDRMorpher* morpher);
+void ZDRMorpherSetMorph(ZDRMorpher* morpher, ZDRMorph* morph);
+
 void ZDRMorpherInputGeometryDidChange(ZDRMorpher* morpher, ZDRGeometry* geometry);
-ZDRGeometry* ZDRMorpherGetMorphedGeometry(const ZDRMorpher* morpher);
-ZDRMesh* ZDRMorpherGetMorphedMesh(const ZDRMorpher* morpher);
-void ZDRMorpherUpdateIfNeeded(ZDRMorpher* morpher, ZDRNode* node); // after its weights have changed
+ZDRGeometry* ZDRMorpherGetMorphedGeometry(ZDRMorpher* morpher); // null without a base
+ZDRMesh* ZDRMorpherGetMorphedMesh(ZDRMorpher* morpher);
+void ZDRMorpherUpdateIfNeeded(ZDRMorpher* morpher, ZDRNode* node); // in each frame

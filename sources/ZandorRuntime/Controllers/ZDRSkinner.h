@@ -2,30 +2,74 @@
 
 #include "ZandorRuntime/Core/ZDREntity.h"
 #include "ZandorRuntime/Math/ZDRAABB.h"
+#include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 
 struct ZDRGeometry;
 struct ZDRMesh;
 struct ZDRMeshElement;
 struct ZDRNode;
 struct ZDRSkin;
-struct ZDRVector4;
 
 extern HBClass kZDRSkinnerContextClass;
 
-// Bends a node's geometry with the joints of a skeleton.
+// Bends a node's geometry with the joints of a skeleton: on the GPU, or on the CPU where that can't
+// be, and always when the node blends shapes as well. The node keeps its geometry; it shows another
+// mesh.
 struct ZDRSkinner : ZDREntity {
     static constexpr HBClass& kClass = kZDRSkinnerContextClass;
+
+    HBRef<ZDRSkin> skin;
+    HBRef<ZDRNode> skeleton; // the root of the joints
+    HBRef<HBArray> joints;   // of ZDRNode, in the skin's order
+    bool forcesSoftwareRendering = false;
+    bool isMorphed = false; // the node has a morpher
+
+    // From the vertices to the node's space, as they were last.
+    std::vector<ZDRMatrix4x4> jointMatrices;
+    std::vector<ZDRVector4> rows; // of the element that was asked for last
+
+    HBRef<ZDRMesh> shownMesh; // null before the first update
+    HBRef<ZDRMesh> bentMesh;  // by the CPU
+    HBRef<ZDRMesh> bentFrom;
+    uint32_t blendCount = 0; // of the morpher, when it was bent last
+
+    // What each joint moves, in its own space, and within what the weights of a vertex add up to.
+    std::vector<ZDRAABB> jointBoxes;
+    float smallestSum = 1, largestSum = 1;
+    uint32_t boxesChangeCount = 0; // of the skin
 };
 
+uint32_t ZDRSkinnerGetTypeID();
 HBRef<ZDRSkinner> ZDRSkinnerCreate();
+HBRef<ZDRSkinner> ZDRSkinnerCreateWith(ZDRSkin* skin);
+HBRef<ZDRSkinner> ZDRSkinnerCreateCopy(ZDRSkinner* skinner); // shares skin and joints
+
 ZDRSkin* ZDRSkinnerGetSkin(const ZDRSkinner* skinner);
+void ZDRSkinnerSetSkin(ZDRSkinner* skinner, ZDRSkin* skin);
+ZDRNode* ZDRSkinnerGetSkeleton(const ZDRSkinner* skinner);
+void ZDRSkinnerSetSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton);
+HBArray* ZDRSkinnerGetJoints(const ZDRSkinner* skinner);
+void ZDRSkinnerSetJoints(ZDRSkinner* skinner, HBArray* joints);
+
+// Move the joints to another skeleton: one built in the same way, or one whose nodes have the same
+// names. False, after a log line and with nothing changed, when it isn't.
+bool ZDRSkinnerTransposeSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton);
+bool ZDRSkinnerTransposeSkeletonUsingNodeNames(ZDRSkinner* skinner, ZDRNode* skeleton);
+
 void ZDRSkinnerInputGeometryDidChange(ZDRSkinner* skinner, ZDRGeometry* geometry);
-ZDRMesh* ZDRSkinnerGetSkinnedMesh(ZDRSkinner* skinner);
-bool ZDRSkinnerUsesSoftwareRendering(const ZDRSkinner* skinner);
+bool ZDRSkinnerForcesSoftwareRendering(const ZDRSkinner* skinner);
 void ZDRSkinnerSetForcesSoftwareRendering(ZDRSkinner* skinner, bool flag);
+bool ZDRSkinnerUsesSoftwareRendering(const ZDRSkinner* skinner);
+
+// In each frame. False when there is nothing to bend, or too few joints.
 bool ZDRSkinnerUpdateCurrentMesh(ZDRSkinner* skinner, ZDRNode* node);
-void ZDRSkinnerMakeCurrentMesh(ZDRSkinner* skinner, ZDRNode* node);
-// The rows of the joints' matrices that bend this element on the GPU, three for each joint.
+void ZDRSkinnerMakeCurrentMesh(ZDRSkinner* skinner, ZDRNode* node); // before the first frame
+ZDRMesh* ZDRSkinnerGetShownMesh(const ZDRSkinner* skinner);         // null: the node's own
+// As it is seen, bent by the CPU, for who has to know each vertex. Changes nothing that is shown.
+ZDRMesh* ZDRSkinnerGetSkinnedMesh(ZDRSkinner* skinner, ZDRNode* node);
+
+// The rows of the joints' matrices that bend this element on the GPU, three for each joint. Valid
+// until the next call.
 const ZDRVector4* ZDRSkinnerGetJointMatricesForElement(
     ZDRSkinner* skinner, ZDRMeshElement* element, int64_t* rowCount);
 // Around the joints, in the node's space.

@@ -2,6 +2,8 @@
 
 #include "Host/Base/HBFormat.h"
 #include "Host/Base/HBPool.h"
+#include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRNodeInternal.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
@@ -179,6 +181,11 @@ void ZDRNodeCopyNode(ZDRNode* source, ZDRNode* destination)
         ZDRNodeSetGeometry(destination, source->geometry);
     ZDREntityCopyTo(source, destination);
     destination->flags = (destination->flags & ~attachments) | (source->flags & attachments);
+    // A pose and a face of its own.
+    if (ZDRSkinner* skinner = ZDRNodeGetSkinner(source))
+        ZDRNodeSetSkinner(destination, ZDRSkinnerCreateCopy(skinner).get());
+    if (ZDRMorpher* morpher = ZDRNodeGetMorpher(source))
+        ZDRNodeSetMorpher(destination, ZDRMorpherCreateCopy(morpher).get());
     // Another box holds for the source's children, which the copy does not have.
     ZDRNodeSetBoundingBox(
         destination, source->flags & kZDRNodeHasFixedBox ? &source->box : nullptr);

@@ -237,12 +237,10 @@ static bool finalizeControllers(
         done &=
             ZDRFinalizeDeserialization(morpher, library, attributes->get(kZDRMorpherKey), error);
     }
-    if (skinner) {
-        ZDRSkin* skin = ZDRSkinnerGetSkin(skinner);
-        if (morpher && skin)
-            ZDRSkinSetInfluencingMorpher(skin, morpher);
+    if (skinner && ZDRSkinnerGetSkin(skinner))
         ZDRSkinnerMakeCurrentMesh(skinner, node);
-    }
+    else if (skinner)
+        ZDRNodeSetSkinner(node, nullptr); // it couldn't be read
     return done;
 }
 

@@ -88,9 +88,6 @@ void ZDRNodeSetMorpher(ZDRNode* node, ZDRMorpher* morpher)
     setEntityAttachment(node, kZDRMorpherKey, kZDRNodeHasMorpher, morpher);
     if (morpher)
         ZDRMorpherInputGeometryDidChange(morpher, node->geometry);
-    ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
-    if (ZDRSkin* skin = skinner ? ZDRSkinnerGetSkin(skinner) : nullptr)
-        ZDRSkinSetInfluencingMorpher(skin, morpher);
     ZDRNodeGeometryDidUpdate(node);
 }
 
@@ -99,15 +96,10 @@ ZDRSkinner* ZDRNodeGetSkinner(const ZDRNode* node)
     return attachment<ZDRSkinner>(node, kZDRSkinnerKey, kZDRNodeHasSkinner);
 }
 
-// A skinner bends what the morpher has made of the geometry.
 static void updateSkinnerInput(ZDRNode* node)
 {
-    ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
-    if (!skinner)
-        return;
-    ZDRMorpher* morpher = ZDRNodeGetMorpher(node);
-    ZDRSkinnerInputGeometryDidChange(
-        skinner, morpher ? ZDRMorpherGetMorphedGeometry(morpher) : node->geometry.get());
+    if (ZDRSkinner* skinner = ZDRNodeGetSkinner(node))
+        ZDRSkinnerInputGeometryDidChange(skinner, node->geometry);
 }
 
 void ZDRNodeSetSkinner(ZDRNode* node, ZDRSkinner* skinner)
@@ -249,10 +241,9 @@ ZDRNodeRenderable ZDRNodeGetRenderableAttributeKey(const ZDRNode* node)
 ZDRMesh* ZDRNodeGetPresentationMesh(const ZDRNode* node)
 {
     ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
-    ZDRMorpher* morpher = ZDRNodeGetMorpher(node);
-    if (skinner && ZDRSkinnerUsesSoftwareRendering(skinner))
-        return ZDRSkinnerGetSkinnedMesh(skinner);
-    if (morpher && !skinner)
+    if (ZDRMesh* shown = skinner ? ZDRSkinnerGetShownMesh(skinner) : nullptr)
+        return shown;
+    if (ZDRMorpher* morpher = ZDRNodeGetMorpher(node))
         return ZDRMorpherGetMorphedMesh(morpher);
     return node->geometry ? ZDRGeometryGetMesh(node->geometry) : nullptr;
 }

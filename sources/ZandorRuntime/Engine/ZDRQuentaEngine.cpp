@@ -111,6 +111,7 @@ bool ZDRQuentaEngineRenderScene(ZDREngineAdaptor* adaptor, void*, double time)
     ZDRRendererContextSetDefaultOptions(renderer);
     ZDRResourceManagerFlush(context->resourceManager, renderer);
     deformMeshes(pipeline);
+    ZDREnginePipelineApplyNotificationQueue(pipeline); // some nodes show another mesh now
     ZDRFXProcessPasses(context, time);
     ZDRRendererContextPopAllStates(renderer);
     return true;

@@ -1,6 +1,8 @@
 #include "ZandorRuntime/Engine/ZDRRendererElementStore.h"
 
 #include "Host/Base/HBFormat.h"
+#include "ZandorRuntime/Controllers/ZDRSkin.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRLOD.h"
@@ -226,6 +228,14 @@ static ZDRMesh* meshFor(ZDRGeometry* geometry, const ZDRNode* node)
     return mesh ? mesh : ZDRGeometryGetMesh(geometry);
 }
 
+// What the GPU bends has its elements cut into several, which take the material of the whole.
+static uint32_t materialIndexFor(const ZDRNode* node, const ZDRMesh* mesh, uint32_t element)
+{
+    const ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
+    const ZDRSkin* skin = skinner ? ZDRSkinnerGetSkin(skinner) : nullptr;
+    return skin ? ZDRSkinGetOriginalElement(skin, mesh, element) : element;
+}
+
 static ZDRMaterial* materialFor(const ZDRGeometry* geometry, uint32_t index)
 {
     if (geometry->overrideMaterial)
@@ -261,9 +271,11 @@ Span ZDRRendererElementStoreAllocateSpanForGeometryAttribute(
         element->mesh = mesh;
         element->meshElement = meshElement;
         element->meshElementIndex = i;
-        element->material = materialFor(geometry, i);
+        uint32_t materialIndex = materialIndexFor(node, mesh, i);
+        element->material = materialFor(geometry, materialIndex);
         if (bindInfoCount)
-            element->bindInfo = ZDRGeometryGetBindInfoAtIndex(geometry, i % bindInfoCount);
+            element->bindInfo =
+                ZDRGeometryGetBindInfoAtIndex(geometry, materialIndex % bindInfoCount);
         ZDRRendererElementStoreSyncRendererElement(store, element, kZDRRendererElementSyncAll);
         element++;
         count--;

@@ -152,29 +152,12 @@ struct Options {
 };
 
 // A skin is bent by the GPU; only a test needs the mesh as it is seen.
-class SoftwareSkinning {
-public:
-    explicit SoftwareSkinning(ZDRNode* node)
-        : skinner(ZDRNodeGetSkinner(node))
-    {
-        if (!skinner || ZDRSkinnerUsesSoftwareRendering(skinner)) {
-            skinner = nullptr;
-            return;
-        }
-        ZDRSkinnerSetForcesSoftwareRendering(skinner, true);
-        ZDRSkinnerUpdateCurrentMesh(skinner, node);
-    }
-    ~SoftwareSkinning()
-    {
-        if (skinner)
-            ZDRSkinnerSetForcesSoftwareRendering(skinner, false);
-    }
-    SoftwareSkinning(const SoftwareSkinning&) = delete;
-    SoftwareSkinning& operator=(const SoftwareSkinning&) = delete;
-
-private:
-    HBRef<ZDRSkinner> skinner;
-};
+ZDRMesh* meshAsSeen(ZDRNode* node)
+{
+    ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
+    ZDRMesh* bent = skinner ? ZDRSkinnerGetSkinnedMesh(skinner, node) : nullptr;
+    return bent ? bent : ZDRNodeGetPresentationMesh(node);
+}
 
 struct Hit {
     int64_t face;
@@ -273,7 +256,6 @@ private:
 
 ZDRNodeWalk HitTest::test(ZDRNode* node)
 {
-    SoftwareSkinning skinning(node);
     if (!node->geometry)
         return kZDRNodeWalkOn;
     Local local{node, ZDRNodeGetWorldMatrix(node), {}, {},
@@ -291,7 +273,7 @@ ZDRNodeWalk HitTest::test(ZDRNode* node)
     if (options.boxesOnly || ZDRNodeGetFloor(node)) {
         if (hasBox)
             testBox(local, minimum, maximum);
-    } else if (const ZDRMesh* mesh = ZDRNodeGetPresentationMesh(node)) {
+    } else if (const ZDRMesh* mesh = meshAsSeen(node)) {
         testMesh(local, mesh);
     }
     return isDone() ? kZDRNodeWalkStop : kZDRNodeWalkOn;

@@ -197,10 +197,12 @@ void Builder::addModifiers(int32_t which, const ZDREntity* owner)
     }
 }
 
-static uint16_t influencesOnGPU(const ZDRNode* node)
+// Levels of detail have no joints.
+static uint16_t influencesOnGPU(const ZDRNode* node, const ZDRMesh* mesh)
 {
     const ZDRSkinner* skinner = node ? ZDRNodeGetSkinner(node) : nullptr;
-    if (!skinner || ZDRSkinnerUsesSoftwareRendering(skinner))
+    if (!skinner || !mesh || !ZDRMeshContainsSourcesWithSemantic(mesh, kZDRMeshSemanticJoints)
+        || ZDRSkinnerUsesSoftwareRendering(skinner))
         return 0;
     const ZDRSkin* skin = ZDRSkinnerGetSkin(skinner);
     return skin ? uint16_t(std::min(ZDRSkinGetMaxInfluencesPerVertex(skin), 4u)) : 0;
@@ -208,7 +210,7 @@ static uint16_t influencesOnGPU(const ZDRNode* node)
 
 void Builder::addNode(ZDRMesh* mesh)
 {
-    key.node = influencesOnGPU(node);
+    key.node = influencesOnGPU(node, mesh);
     if (node && node->flags & kZDRNodeHasLightmapInfo)
         key.node |= kZDRHashedNodeHasLightmap;
     if (mesh && ZDRMeshGetSourcesCountForSemantic(mesh, kZDRMeshSemanticColor))

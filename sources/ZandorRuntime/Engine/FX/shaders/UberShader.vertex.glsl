@@ -108,32 +108,43 @@ void main()
 #endif
 
 #ifdef USE_SKINNING
-    vec4 _skinned = vec4(0.0);
+    vec3 _skinned = vec3(0.0);
 #ifdef USE_NORMAL
-    vec4 _skinnedNormal = vec4(0.0);
+    vec3 _skinnedNormal = vec3(0.0);
 #endif
 #ifdef USE_TANGENT
-    vec4 _skinnedTangent = vec4(0.0);
+    vec3 _skinnedTangent = vec3(0.0);
 #endif
     for (int i = 0; i < MAX_BONE_INFLUENCES; i++) {
         int row = int(a_skinningJoints[i]);
-        // The rows of the joint's matrix are the columns of this one.
-        mat4 joint = mat4(u_skinningJointMatrices[row], u_skinningJointMatrices[row + 1],
-            u_skinningJointMatrices[row + 2], vec4(0.0, 0.0, 0.0, 1.0));
-        _skinned += _geometry.position * joint * a_skinningWeights[i];
+        float weight = a_skinningWeights[i];
+        vec4 r0 = u_skinningJointMatrices[row];
+        vec4 r1 = u_skinningJointMatrices[row + 1];
+        vec4 r2 = u_skinningJointMatrices[row + 2];
+        _skinned += weight
+            * vec3(dot(_geometry.position, r0), dot(_geometry.position, r1),
+                dot(_geometry.position, r2));
 #ifdef USE_NORMAL
-        _skinnedNormal += vec4(_geometry.normal, 0.0) * joint * a_skinningWeights[i];
+        // By the inverse transpose. A joint that flattens space adds nothing.
+        vec3 c = cross(r1.xyz, r2.xyz);
+        float det = dot(r0.xyz, c);
+        if (det != 0.0)
+            _skinnedNormal += weight / det
+                * vec3(dot(_geometry.normal, c), dot(_geometry.normal, cross(r2.xyz, r0.xyz)),
+                    dot(_geometry.normal, cross(r0.xyz, r1.xyz)));
 #endif
 #ifdef USE_TANGENT
-        _skinnedTangent += vec4(_geometry.tangent.xyz, 0.0) * joint * a_skinningWeights[i];
+        _skinnedTangent += weight
+            * vec3(dot(_geometry.tangent.xyz, r0.xyz), dot(_geometry.tangent.xyz, r1.xyz),
+                dot(_geometry.tangent.xyz, r2.xyz));
 #endif
     }
-    _geometry.position.xyz = _skinned.xyz;
+    _geometry.position = vec4(_skinned, 1.0);
 #ifdef USE_NORMAL
-    _geometry.normal = _skinnedNormal.xyz;
+    _geometry.normal = _skinnedNormal;
 #endif
 #ifdef USE_TANGENT
-    _geometry.tangent.xyz = _skinnedTangent.xyz;
+    _geometry.tangent.xyz = _skinnedTangent;
 #endif
 #endif
 

@@ -1,0 +1,107 @@
+#include "ZandorKit/classes/VORSkinner.h"
+
+#include "ZandorKit/classes/VORAnimatableInternal.h"
+#include "ZandorKit/classes/VORGeometry.h"
+#include "ZandorKit/classes/VORNode.h"
+#include "ZandorKit/utils/VORLog.h"
+#include "ZandorRuntime/Controllers/ZDRSkin.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRNode.h"
+
+static constexpr uint32_t kSetSkeleton = 0;
+
+static bool apply(HBObject* object, uint64_t commandID, HBObject* arguments, HBString*, double)
+{
+    auto skinner = static_cast<VORSkinner*>(object)->skinnerRef();
+    if (commandID != kSetSkeleton)
+        return false;
+    auto skeleton = static_cast<ZDRNode*>(arguments);
+    if (!skeleton)
+        ZDRSkinnerSetSkeleton(skinner, nullptr);
+    else if (!ZDRSkinnerTransposeSkeleton(skinner, skeleton)
+        && !ZDRSkinnerTransposeSkeletonUsingNodeNames(skinner, skeleton))
+        VORKitLogWarn("failed to transpose skeleton");
+    return true;
+}
+
+static constexpr VORMember kMembers[] = {
+    VORProperty<&VORSkinner::skeleton, &VORSkinner::setSkeleton>(
+        "skeleton"_hb, kVORMemberHidden | kVORMemberNotCopied),
+};
+
+constinit VORClass kVORSkinnerClass{{
+    .name = "VORSkinner",
+    .base = &kVORAnimatableClass,
+    .members = kMembers,
+    .create = HBCreateInstance<VORSkinner>,
+    .createCoreObject = VORCreateCoreObject<ZDRSkinnerCreate>,
+    .apply = apply,
+}};
+
+VORSkinner::VORSkinner()
+    : VORAnimatable(std::make_unique<VORAnimatableReserved>())
+{
+}
+
+HBRef<VORSkinner> VORSkinner::skinnerWithSkinnerRef(ZDRSkinner* skinner)
+{
+    return VORWithCoreObject<VORSkinner>(skinner);
+}
+
+HBRef<ZDRSkinner> VORSkinner::skinnerRef() const
+{
+    return HBCast<ZDRSkinner>(coreObject());
+}
+
+HBRef<VORObject> VORSkinner::createCopy() const
+{
+    auto skinner = skinnerRef();
+    ZDREntityLockScene lock(skinner);
+    auto copy = ZDRSkinnerCreateCopy(skinner);
+    return skinnerWithSkinnerRef(copy);
+}
+
+HBRef<VORNode> VORSkinner::skeleton() const
+{
+    auto skinner = skinnerRef();
+    ZDREntityLockScene lock(skinner);
+    return VORNode::nodeWithNodeRef(ZDRSkinnerGetSkeleton(skinner));
+}
+
+void VORSkinner::setSkeleton(const HBRef<VORNode>& skeleton)
+{
+    post<VORSkinner>(kSetSkeleton, skeleton ? skeleton->coreObject().get() : nullptr);
+}
+
+int64_t VORSkinner::countOfJoints() const
+{
+    auto skinner = skinnerRef();
+    ZDREntityLockScene lock(skinner);
+    const HBArray* joints = ZDRSkinnerGetJoints(skinner);
+    return joints ? joints->count() : 0;
+}
+
+HBRef<VORNode> VORSkinner::objectInJointsAtIndex(int64_t index) const
+{
+    auto skinner = skinnerRef();
+    ZDREntityLockScene lock(skinner);
+    const HBArray* joints = ZDRSkinnerGetJoints(skinner);
+    return VORNode::nodeWithNodeRef(joints ? joints->at<ZDRNode>(index) : nullptr);
+}
+
+HBRef<VORGeometry> VORSkinner::baseGeometry() const
+{
+    auto skinner = skinnerRef();
+    ZDREntityLockScene lock(skinner);
+    const ZDRSkin* skin = ZDRSkinnerGetSkin(skinner);
+    return VORGeometry::geometryWithGeometryRef(skin ? ZDRSkinGetBaseGeometry(skin) : nullptr);
+}
+
+void VORSkinner::setBaseGeometry(const HBRef<VORGeometry>& geometry)
+{
+    auto skinner = skinnerRef();
+    auto core = geometry ? geometry->geometryRef() : nullptr;
+    ZDREntityLockScene lock(skinner);
+    ZDRSkinnerInputGeometryDidChange(skinner, core);
+}

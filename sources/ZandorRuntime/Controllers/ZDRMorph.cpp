@@ -1,0 +1,410 @@
+#include "ZandorRuntime/Controllers/ZDRMorph.h"
+
+#include "Host/Base/HBArray.h"
+#include "Host/Base/HBNumber.h"
+#include "Host/Base/HBQueue.h"
+#include "ZandorRuntime/Core/ZDRGenericSource.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRLibrary.h"
+#include "ZandorRuntime/Core/ZDRMeshInternal.h"
+#include "ZandorRuntime/Core/ZDRVertexReader.h"
+#include "ZandorRuntime/Foundation/ZDRError.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
+#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
+
+#include <cmath>
+#include <span>
+
+// Weights
+
+static std::span<float> weightsOf(const ZDRMorph* morph)
+{
+    HBData* data = morph->weights ? ZDRGenericSourceGetData(morph->weights) : nullptr;
+    if (!data)
+        return {};
+    auto count = std::min(morph->weights->accessor->count, data->length() / 4);
+    return {reinterpret_cast<float*>(const_cast<uint8_t*>(data->bytes())), size_t(count)};
+}
+
+static HBRef<ZDRGenericSource> createWeights(int64_t count, std::span<const float> known)
+{
+    auto accessor = ZDRSourceAccessorCreate(kZDRBaseTypeFloat, 1, count, 0, 0);
+    auto source = ZDRGenericSourceCreateMutable(accessor, true);
+    ZDRSourceAccessorSetSource(accessor, source);
+    auto numbers = static_cast<HBMutableData*>(ZDRGenericSourceGetData(source))->mutableBytes();
+    std::memcpy(numbers, known.data(), std::min(size_t(count), known.size()) * sizeof(float));
+    return source;
+}
+
+static void didChange(ZDRMorph* morph)
+{
+    morph->changeCount++;
+}
+
+void ZDRMorphSetWeightsSource(ZDRMorph* morph, ZDRGenericSource* source)
+{
+    if (morph->weights == source)
+        return;
+    if (morph->weights)
+        ZDRGenericSourceSetSourceDidChangeDelegationBlock(morph->weights, nullptr);
+    morph->weights = source;
+    if (source)
+        ZDRGenericSourceSetSourceDidChangeDelegationBlock(
+            source, [morph](ZDRGenericSource*) { didChange(morph); });
+    didChange(morph);
+}
+
+ZDRGenericSource* ZDRMorphGetWeightsSource(ZDRMorph* morph)
+{
+    if (!morph->weights && morph->targets)
+        ZDRMorphSetWeightsSource(morph, createWeights(morph->targets->count(), {}).get());
+    return morph->weights;
+}
+
+float ZDRMorphGetWeightAtIndex(const ZDRMorph* morph, int64_t index)
+{
+    auto weights = weightsOf(morph);
+    return uint64_t(index) < weights.size() ? weights[size_t(index)] : 0;
+}
+
+void ZDRMorphSetWeightAtIndex(ZDRMorph* morph, int64_t index, float weight)
+{
+    ZDRMorphGetWeightsSource(morph);
+    auto weights = weightsOf(morph);
+    if (uint64_t(index) >= weights.size() || weights[size_t(index)] == weight)
+        return;
+    weights[size_t(index)] = weight;
+    didChange(morph);
+}
+
+// Animations write into the weights: they stay where there are as many.
+void ZDRMorphSetTargets(ZDRMorph* morph, HBArray* targets)
+{
+    if (morph->targets == targets)
+        return;
+    morph->targets = targets;
+    didChange(morph);
+    int64_t count = targets ? targets->count() : 0;
+    if (!count)
+        ZDRMorphSetWeightsSource(morph, nullptr);
+    else if (int64_t(weightsOf(morph).size()) != count)
+        ZDRMorphSetWeightsSource(morph, createWeights(count, weightsOf(morph)).get());
+}
+
+HBArray* ZDRMorphGetTargets(const ZDRMorph* morph)
+{
+    return morph->targets;
+}
+
+int32_t ZDRMorphGetCalculationMode(const ZDRMorph* morph)
+{
+    return morph->calculationMode;
+}
+
+void ZDRMorphSetCalculationMode(ZDRMorph* morph, int32_t mode)
+{
+    if (morph->calculationMode == mode)
+        return;
+    morph->calculationMode = mode;
+    didChange(morph);
+}
+
+bool ZDRMorphGetMorphNormals(const ZDRMorph* morph)
+{
+    return morph->morphNormals;
+}
+
+void ZDRMorphSetMorphNormals(ZDRMorph* morph, bool flag)
+{
+    morph->morphNormals = flag;
+}
+
+// Blending
+
+namespace {
+
+struct Target {
+    const ZDRMeshSource* source;
+    float weight;
+};
+
+// Nothing here allocates once the meshes are made.
+void blend(const ZDRMeshSource* base, float baseFactor, std::span<const Target> targets,
+    ZDRMeshSource* result)
+{
+    ZDRVertexReader from(base);
+    ZDRVertexWriter to(result);
+    auto isPacked = [](const ZDRMeshSource* source) {
+        const ZDRSourceAccessor* accessor = source->accessor;
+        return accessor->baseType == kZDRBaseTypeFloat && accessor->componentsCountPerValue == 3
+            && accessor->stride == 12 && !accessor->offset
+            && ZDRMeshSourceGetData(source)->length() >= accessor->count * 12;
+    };
+    bool arePacked = isPacked(base) && isPacked(result);
+    for (const Target& target : targets)
+        arePacked &= isPacked(target.source);
+    if (arePacked) {
+        auto numbersOf = [](const ZDRMeshSource* source) {
+            return reinterpret_cast<const float*>(ZDRMeshSourceGetData(source)->bytes());
+        };
+        auto out = const_cast<float*>(numbersOf(result));
+        const float* in = numbersOf(base);
+        int64_t count = from.count() * 3;
+        for (int64_t i = 0; i < count; i++)
+            out[i] = in[i] * baseFactor;
+        for (const Target& target : targets) {
+            const float* added = numbersOf(target.source);
+            for (int64_t i = 0; i < count; i++)
+                out[i] += added[i] * target.weight;
+        }
+        return;
+    }
+    std::vector<ZDRVertexReader> readers;
+    for (const Target& target : targets)
+        readers.emplace_back(target.source);
+    for (int64_t i = 0; i < from.count(); i++) {
+        ZDRVector3 sum = from.vector3(i) * double(baseFactor);
+        for (size_t t = 0; t < targets.size(); t++)
+            sum = sum + readers[t].vector3(i) * double(targets[t].weight);
+        to.set(i, sum);
+    }
+}
+
+bool isMorphable(const ZDRMesh* mesh, ZDRMeshSourceSemantic semantic)
+{
+    return mesh->flags >> (kZDRMeshVerticesMaskShift + int(semantic)) & 1;
+}
+
+} // namespace
+
+// Who has no such values, or others than the base, counts neither as a shape nor in the sum.
+static void blendSemantic(const ZDRMorph* morph, std::span<const HBRef<ZDRMesh>> meshes,
+    const ZDRMesh* base, ZDRMesh* morphed, ZDRMeshSourceSemantic semantic)
+{
+    static constexpr float kNoWeight = 1e-6f;
+    auto weights = weightsOf(morph);
+    for (int64_t set = 0; set < ZDRMeshGetSourcesCountForSemantic(base, semantic); set++) {
+        auto source = ZDRMeshGetSourceWithSemanticAtIndex(base, semantic, set);
+        auto result = ZDRMeshGetSourceWithSemanticAtIndex(morphed, semantic, set);
+        if (!result || !ZDRMeshSourceIsMutable(result))
+            continue;
+        std::vector<Target> targets;
+        double sum = 0;
+        for (size_t i = 0; i < std::min(meshes.size(), weights.size()); i++) {
+            auto shape = meshes[i] && isMorphable(meshes[i], semantic)
+                ? ZDRMeshGetSourceWithSemanticAtIndex(meshes[i], semantic, set)
+                : nullptr;
+            if (!shape || ZDRVertexReader(shape).count() != ZDRVertexReader(source).count())
+                continue;
+            sum += double(weights[i]);
+            if (std::abs(weights[i]) > kNoWeight)
+                targets.push_back({shape, weights[i]});
+        }
+        float factor = morph->calculationMode == kZDRMorphNormalized ? float(1 - sum) : 1;
+        blend(source, factor, targets, result);
+    }
+}
+
+void ZDRMorphUpdate(ZDRMorph* morph, ZDRMesh* base, ZDRMesh* morphed)
+{
+    if (!ZDRMorphGetWeightsSource(morph)) {
+        ZDRLogWarn("morpher has no weights - ignore");
+        return;
+    }
+    // Their meshes may be built now, by this thread alone.
+    std::vector<HBRef<ZDRMesh>> meshes;
+    for (HBObject* target : *morph->targets)
+        meshes.emplace_back(ZDRGeometryGetMesh(static_cast<ZDRGeometry*>(target)));
+    bool blendsNormals =
+        isMorphable(base, kZDRMeshSemanticNormal) && ZDRMeshGetNormals(base) != nullptr;
+    auto blendNormals = [&] {
+        blendSemantic(morph, meshes, base, morphed, kZDRMeshSemanticNormal);
+    };
+    static constexpr int64_t kWorthATask = 200000; // about 0.1 ms
+    int64_t work = ZDRVertexReader(ZDRMeshGetVertices(base)).count() * (int64_t(meshes.size()) + 1);
+    if (blendsNormals && work > kWorthATask) {
+        HBGroup group;
+        group.async(blendNormals);
+        blendSemantic(morph, meshes, base, morphed, kZDRMeshSemanticVertex);
+        group.wait();
+    } else {
+        blendSemantic(morph, meshes, base, morphed, kZDRMeshSemanticVertex);
+        if (blendsNormals)
+            blendNormals();
+    }
+    if (!isMorphable(base, kZDRMeshSemanticNormal) && ZDRMeshGetNormals(morphed))
+        ZDRMeshUnifyNormals(morphed);
+    ZDRMeshResetBoundingVolumes(morphed);
+}
+
+// The type
+
+static void finalize(HBObject* object)
+{
+    ZDRMorphSetWeightsSource(static_cast<ZDRMorph*>(object), nullptr);
+    ZDREntityHBFinalize(object);
+}
+
+static HBRef<HBString> copyDescription(const HBObject*)
+{
+    return "<ZDRMorph>"_hb;
+}
+
+static HBObject* searchByID(HBObject* object, HBObject* identifier)
+{
+    auto morph = static_cast<ZDRMorph*>(object);
+    if (ZDREqual(morph->identifier, identifier))
+        return morph;
+    return morph->weights ? ZDRSearchByID(morph->weights, identifier) : nullptr;
+}
+
+static void resolveModelPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* result)
+{
+    auto morph = static_cast<ZDRMorph*>(object);
+    if (ZDRResolveEntityPath(morph, path, result))
+        return;
+    ZDRGenericSource* weights = ZDRMorphGetWeightsSource(morph);
+    if (path.word().find("weights") == std::string_view::npos)
+        path.logUnknownWord("_ZDRModelPathResolveMorpher");
+    else if (weights)
+        ZDRResolveSourceIndexPath(weights, path, result);
+}
+
+// Archives
+
+static HBRef<HBObject> copyPropertyList(
+    HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>*)
+{
+    auto morph = static_cast<ZDRMorph*>(object);
+    auto list = ZDREntityCopyPropertyList(morph, library, options);
+    if (!list)
+        list = HBMutableDictionaryCreate();
+    ZDRGenericSource* weights = ZDRMorphGetWeightsSource(morph);
+    auto targetIDs = HBMutableArrayCreate();
+    if (morph->targets) {
+        for (HBObject* target : *morph->targets) {
+            ZDRMesh* mesh = ZDRGeometryGetMesh(static_cast<ZDRGeometry*>(target));
+            targetIDs->append(HBNumberCreate(ZDRLibraryGetEntryID(library, mesh)));
+        }
+    }
+    list->set("targetIDs"_hb, targetIDs);
+    list->set("morphingType"_hb, HBNumberCreate(int16_t(morph->calculationMode)));
+    if (weights) {
+        list->set("weightsID"_hb, HBNumberCreate(ZDRLibraryGetEntryID(library, weights)));
+        auto numbers = weightsOf(morph);
+        list->set("weightsData"_hb, HBDataCreate(numbers.data(), int64_t(numbers.size_bytes())));
+    }
+    return list;
+}
+
+static bool initWithPropertyList(
+    HBObject* object, HBObject* value, HBDictionary*, HBRef<HBError>* error)
+{
+    auto morph = static_cast<ZDRMorph*>(object);
+    auto list = HBCast<HBDictionary>(value);
+    HBObject* mode = list ? list->get("morphingType"_hb) : nullptr;
+    int16_t number = 0;
+    if (!mode)
+        return ZDRFailAsMalformed(error, "No morphingType in the morph %@", value);
+    if (!HBNumberGet(mode, &number))
+        return ZDRFailAsMalformed(error, "Unable to read the morphingType in the morph %@", value);
+    ZDREntityInitWithPropertyList(morph, list);
+    morph->calculationMode = number;
+    return true;
+}
+
+static bool finalizeDeserialization(
+    HBObject* object, ZDRLibrary* library, HBObject* value, HBRef<HBError>* error)
+{
+    auto morph = static_cast<ZDRMorph*>(object);
+    auto list = static_cast<HBDictionary*>(value);
+    auto targetIDs = list->get<HBArray>("targetIDs"_hb);
+    if (!targetIDs)
+        return false;
+    auto targets = HBMutableArrayCreate();
+    for (HBObject* number : *targetIDs) {
+        int64_t archivedID = 0;
+        if (!HBNumberGet(number, &archivedID))
+            return false;
+        uint32_t type = HBClassGetTypeID(kZDRMeshContextClass);
+        int64_t entryID = ZDRLibraryGetRemappedID(library, archivedID, type);
+        auto mesh = HBCast<ZDRMesh>(ZDRLibraryGetEntry(library, type, entryID));
+        if (!mesh)
+            return ZDRFailAsMalformed(error, "Could not remap the ID for mesh %d", archivedID);
+        auto target = ZDRGeometryCreate();
+        ZDRGeometrySetMesh(target, mesh);
+        targets->append(target);
+    }
+    // Weights of its own, which animations can change. They are reached through the entry, too.
+    auto data = list->get<HBData>("weightsData"_hb);
+    std::vector<float> known(data ? size_t(data->length()) / 4 : 0);
+    if (data)
+        std::memcpy(known.data(), data->bytes(), known.size() * 4);
+    morph->targets = targets;
+    int64_t archivedID = 0, count = targets->count();
+    auto weights = createWeights(count, known);
+    if (HBNumberGet(list->get("weightsID"_hb), &archivedID)) {
+        uint32_t type = HBClassGetTypeID(kZDRGenericSourceContextClass);
+        int64_t entryID = ZDRLibraryGetRemappedID(library, archivedID, type);
+        if (auto entry = HBCast<ZDRGenericSource>(ZDRLibraryGetEntry(library, type, entryID)))
+            ZDREntityCopyTo(entry, weights);
+    }
+    ZDRMorphSetWeightsSource(morph, weights);
+    return true;
+}
+
+static void fillLibrary(HBObject* object, ZDRLibrary* library, HBDictionary* options)
+{
+    auto morph = static_cast<ZDRMorph*>(object);
+    if (morph->targets) {
+        for (HBObject* target : *morph->targets) {
+            ZDRLibraryAddEntry(library, target);
+            ZDRFillLibraryForSerialization(target, library, options);
+        }
+    }
+    if (ZDRGenericSource* weights = ZDRMorphGetWeightsSource(morph))
+        ZDRLibraryAddEntry(library, weights);
+}
+
+static constexpr ZDRProtocolWords protocols{
+    .resolveModelPath = resolveModelPath,
+    .searchByID = searchByID,
+    .initWithPropertyList = initWithPropertyList,
+    .copyPropertyList = copyPropertyList,
+    .finalizeDeserialization = finalizeDeserialization,
+    .fillLibraryForSerialization = fillLibrary,
+};
+
+constinit HBClass kZDRMorphContextClass{
+    .name = "ZDRMorph",
+    .base = &kZDREntityContextClass,
+    .create = HBCreateInstance<ZDRMorph>,
+    .finalize = finalize,
+    .copyDescription = copyDescription,
+    .protocols = &protocols,
+};
+
+uint32_t ZDRMorphGetTypeID()
+{
+    return ZDRTypeRegister(kZDRMorphContextClass);
+}
+
+HBRef<ZDRMorph> ZDRMorphCreate()
+{
+    return HBCreate<ZDRMorph>();
+}
+
+HBRef<ZDRMorph> ZDRMorphCreateCopy(ZDRMorph* morph)
+{
+    auto copy = ZDRMorphCreate();
+    copy->calculationMode = morph->calculationMode;
+    copy->morphNormals = morph->morphNormals;
+    if (morph->targets) {
+        copy->targets = HBArrayCreateMutableCopy(morph->targets);
+        ZDRMorphSetWeightsSource(
+            copy, createWeights(morph->targets->count(), weightsOf(morph)).get());
+    }
+    ZDREntityCopyTo(morph, copy);
+    return copy;
+}

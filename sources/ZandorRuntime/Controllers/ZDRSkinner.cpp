@@ -1,0 +1,532 @@
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
+
+#include "Host/Base/HBNumber.h"
+#include "ZandorRuntime/Controllers/ZDRMeshBending.h"
+#include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Controllers/ZDRSkin.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRLibrary.h"
+#include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRVertexReader.h"
+#include "ZandorRuntime/Foundation/ZDRError.h"
+#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
+
+#include <cfloat>
+#include <utility>
+
+// Skin, skeleton and joints
+
+ZDRSkin* ZDRSkinnerGetSkin(const ZDRSkinner* skinner)
+{
+    return skinner->skin;
+}
+
+void ZDRSkinnerSetSkin(ZDRSkinner* skinner, ZDRSkin* skin)
+{
+    if (skinner->skin == skin)
+        return;
+    if (skinner->skin)
+        skinner->skin->skinnerCount--;
+    if (skin)
+        skin->skinnerCount++;
+    skinner->skin = skin;
+    skinner->boxesChangeCount = 0;
+}
+
+ZDRNode* ZDRSkinnerGetSkeleton(const ZDRSkinner* skinner)
+{
+    return skinner->skeleton;
+}
+
+void ZDRSkinnerSetSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton)
+{
+    skinner->skeleton = skeleton;
+}
+
+HBArray* ZDRSkinnerGetJoints(const ZDRSkinner* skinner)
+{
+    return skinner->joints;
+}
+
+void ZDRSkinnerSetJoints(ZDRSkinner* skinner, HBArray* joints)
+{
+    if (skinner->joints == joints)
+        return;
+    skinner->joints = joints;
+    skinner->jointMatrices.clear();
+    if (joints) {
+        for (HBObject* joint : *joints)
+            ZDRNodeSetIsJoint(static_cast<ZDRNode*>(joint), true);
+    }
+}
+
+using NodePairs = HBTable<HBObject*, ZDRNode*>;
+
+static bool findJointsInClone(ZDRNode* old, ZDRNode* clone, NodePairs* pairs)
+{
+    pairs->set(old, clone);
+    ZDRNode *child = old->firstChild, *cloned = clone->firstChild;
+    for (; child && cloned; child = child->nextSibling, cloned = cloned->nextSibling) {
+        if (!findJointsInClone(child, cloned, pairs))
+            return false;
+    }
+    if (child || cloned)
+        ZDRLogErr("Cannot update the joints, the two skeletons are not symmetrical");
+    return !child && !cloned;
+}
+
+bool ZDRSkinnerTransposeSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton)
+{
+    NodePairs pairs;
+    if (!skinner->skeleton || !findJointsInClone(skinner->skeleton, skeleton, &pairs))
+        return false;
+    auto joints = HBMutableArrayCreate();
+    if (skinner->joints) {
+        for (HBObject* joint : *skinner->joints) {
+            ZDRNode* clone = pairs.get(joint);
+            if (!clone) {
+                ZDRLogWarn("ZDRSkinnerTransposeSkeleton - unable to transpose every joints");
+                return false;
+            }
+            joints->append(clone);
+        }
+    }
+    ZDRSkinnerSetJoints(skinner, joints);
+    ZDRSkinnerSetSkeleton(skinner, skeleton);
+    return true;
+}
+
+bool ZDRSkinnerTransposeSkeletonUsingNodeNames(ZDRSkinner* skinner, ZDRNode* skeleton)
+{
+    auto joints = HBMutableArrayCreate();
+    if (skinner->joints) {
+        for (HBObject* joint : *skinner->joints) {
+            const HBString* name = ZDRNodeGetName(static_cast<ZDRNode*>(joint));
+            ZDRNode* found = name ? ZDRNodeGetNodeWithName(skeleton, name) : nullptr;
+            if (!found) {
+                ZDRLogErr(name ? "Cannot update the joints using node names: can't find node"
+                               : "Cannot update the joints using node names: unammed joint found");
+                return false;
+            }
+            joints->append(found);
+        }
+    }
+    ZDRSkinnerSetJoints(skinner, joints);
+    ZDRSkinnerSetSkeleton(skinner, skeleton);
+    return true;
+}
+
+// The mesh
+
+static ZDRMesh* baseMeshOf(const ZDRSkinner* skinner)
+{
+    ZDRGeometry* geometry = skinner->skin ? skinner->skin->baseGeometry.get() : nullptr;
+    return geometry ? ZDRGeometryGetMesh(geometry) : nullptr;
+}
+
+// A skin that other skinners use stays as it is.
+void ZDRSkinnerInputGeometryDidChange(ZDRSkinner* skinner, ZDRGeometry* geometry)
+{
+    if (!skinner->skin || !geometry || geometry == skinner->skin->baseGeometry)
+        return;
+    if (ZDRGeometryGetMesh(geometry) != baseMeshOf(skinner)) {
+        if (skinner->skin->skinnerCount > 1)
+            ZDRSkinnerSetSkin(skinner, ZDRSkinCreateCopy(skinner->skin).get());
+        ZDRSkinSetBaseGeometry(skinner->skin, geometry);
+    }
+    skinner->bentMesh = nullptr;
+}
+
+bool ZDRSkinnerForcesSoftwareRendering(const ZDRSkinner* skinner)
+{
+    return skinner->forcesSoftwareRendering;
+}
+
+void ZDRSkinnerSetForcesSoftwareRendering(ZDRSkinner* skinner, bool flag)
+{
+    skinner->forcesSoftwareRendering = flag;
+}
+
+bool ZDRSkinnerUsesSoftwareRendering(const ZDRSkinner* skinner)
+{
+    return skinner->forcesSoftwareRendering || skinner->isMorphed || !skinner->skin
+        || !ZDRSkinGetMeshForGPU(skinner->skin);
+}
+
+ZDRMesh* ZDRSkinnerGetShownMesh(const ZDRSkinner* skinner)
+{
+    return skinner->shownMesh;
+}
+
+static bool hasAllJoints(const ZDRSkinner* skinner)
+{
+    static std::atomic<bool> hasTold = false;
+    const ZDRSkin* skin = skinner->skin;
+    int64_t count = skinner->joints ? skinner->joints->count() : 0;
+    if (count && count == ZDRSkinGetJointsCount(skin))
+        return true;
+    if (!hasTold.exchange(true))
+        ZDRLogErr("We did not succeed in locating all the joints, so do not update the geometry as "
+                  "it might be worse if we use the wrong bones.");
+    return false;
+}
+
+// vertex x shape x inverse bind x joint's world x inverse of the node's world. True when one has
+// moved.
+static bool computeJointMatrices(ZDRSkinner* skinner, ZDRNode* node)
+{
+    ZDRMatrix4x4 toNode;
+    if (!ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &toNode))
+        return false;
+    const ZDRSkin* skin = skinner->skin;
+    skinner->jointMatrices.resize(skin->inverseBindMatrices.size());
+    bool hasMoved = false;
+    for (size_t i = 0; i < skinner->jointMatrices.size(); i++) {
+        auto joint = static_cast<ZDRNode*>(skinner->joints->at(int64_t(i)));
+        ZDRMatrix4x4 matrix;
+        ZDRMatrix4x4Mult(skin->defaultShapeMatrix, skin->inverseBindMatrices[i], &matrix);
+        ZDRMatrix4x4Mult(matrix, ZDRNodeGetWorldMatrix(joint), &matrix);
+        ZDRMatrix4x4Mult(matrix, toNode, &matrix);
+        hasMoved |= !(matrix == skinner->jointMatrices[i]);
+        skinner->jointMatrices[i] = matrix;
+    }
+    return hasMoved;
+}
+
+// With a morpher, what it has made of the geometry.
+static bool bend(ZDRSkinner* skinner, ZDRNode* node, bool hasMoved)
+{
+    ZDRMorpher* morpher = ZDRNodeGetMorpher(node);
+    ZDRMesh* source = morpher ? ZDRMorpherGetMorphedMesh(morpher) : baseMeshOf(skinner);
+    const ZDRSkin* skin = skinner->skin;
+    if (!source
+        || ZDRVertexReader(ZDRMeshGetVertices(source)).count() + 1 != int64_t(skin->starts.size()))
+        return false;
+    bool isNew = !skinner->bentMesh || skinner->bentFrom != source;
+    if (isNew) {
+        skinner->bentMesh = ZDRMeshCreateWorkingCopy(source);
+        skinner->bentFrom = source;
+    }
+    uint32_t blendCount = morpher ? morpher->blendCount : 0;
+    if (!isNew && !hasMoved && blendCount == skinner->blendCount)
+        return true;
+    skinner->blendCount = blendCount;
+    ZDRMeshBend(source, skin, skinner->jointMatrices, skinner->bentMesh);
+    return true;
+}
+
+// The GPU bends the mesh that it shows from then on; the CPU makes a new one.
+static bool update(ZDRSkinner* skinner, ZDRNode* node)
+{
+    if (!baseMeshOf(skinner) || !hasAllJoints(skinner))
+        return false;
+    skinner->isMorphed = ZDRNodeGetMorpher(node) != nullptr;
+    if (node->geometry) // the tangents of the mesh at rest are bent with it
+        ZDRGeometryCreateTextureTangentsIfNeeded(node->geometry);
+    bool hasMoved = computeJointMatrices(skinner, node);
+    bool isBentHere = ZDRSkinnerUsesSoftwareRendering(skinner);
+    if (isBentHere && !bend(skinner, node, hasMoved || skinner->shownMesh != skinner->bentMesh))
+        return false;
+    ZDRMesh* shown = isBentHere ? skinner->bentMesh.get() : ZDRSkinGetMeshForGPU(skinner->skin);
+    if (skinner->shownMesh != shown) {
+        skinner->shownMesh = shown;
+        ZDRNodeGeometryDidUpdate(node);
+    } else if (hasMoved || skinner->isMorphed) {
+        ZDRNodeBoundingBoxDidUpdate(node);
+    }
+    return true;
+}
+
+bool ZDRSkinnerUpdateCurrentMesh(ZDRSkinner* skinner, ZDRNode* node)
+{
+    return update(skinner, node);
+}
+
+void ZDRSkinnerMakeCurrentMesh(ZDRSkinner* skinner, ZDRNode* node)
+{
+    if (!node->geometry && skinner->skin && skinner->skin->baseGeometry)
+        ZDRNodeSetGeometry(node, skinner->skin->baseGeometry);
+    update(skinner, node);
+}
+
+ZDRMesh* ZDRSkinnerGetSkinnedMesh(ZDRSkinner* skinner, ZDRNode* node)
+{
+    if (!baseMeshOf(skinner) || !hasAllJoints(skinner))
+        return nullptr;
+    if (ZDRMorpher* morpher = ZDRNodeGetMorpher(node))
+        ZDRMorpherUpdateIfNeeded(morpher, nullptr);
+    computeJointMatrices(skinner, node);
+    return bend(skinner, node, true) ? skinner->bentMesh.get() : nullptr;
+}
+
+const ZDRVector4* ZDRSkinnerGetJointMatricesForElement(
+    ZDRSkinner* skinner, ZDRMeshElement* element, int64_t* rowCount)
+{
+    const auto* prepared = skinner->skin ? skinner->skin->prepared.get() : nullptr;
+    const std::vector<int32_t>* joints =
+        prepared ? prepared->jointsOfElements.find(element) : nullptr;
+    skinner->rows.clear();
+    for (size_t i = 0; joints && i < joints->size(); i++) {
+        auto joint = size_t((*joints)[i]);
+        if (joint >= skinner->jointMatrices.size())
+            break;
+        const double* m = skinner->jointMatrices[joint].m;
+        for (int column = 0; column < 3; column++)
+            skinner->rows.push_back({m[column], m[4 + column], m[8 + column], m[12 + column]});
+    }
+    *rowCount = int64_t(skinner->rows.size());
+    return skinner->rows.data();
+}
+
+// Boxes
+
+static void computeJointBoxes(ZDRSkinner* skinner)
+{
+    const ZDRSkin* skin = skinner->skin;
+    ZDRVertexReader positions(ZDRMeshGetVertices(baseMeshOf(skinner)));
+    size_t count = skin->inverseBindMatrices.size();
+    const ZDRVector3 far{FLT_MAX, FLT_MAX, FLT_MAX};
+    std::vector<std::pair<ZDRVector3, ZDRVector3>> extrema(count, {far, -far});
+    skinner->smallestSum = skinner->largestSum = 1;
+    for (int64_t v = 0; v < positions.count() && size_t(v) + 1 < skin->starts.size(); v++) {
+        ZDRVector3 shaped;
+        ZDRVector3MultMatrix4x4(positions.vector3(v), skin->defaultShapeMatrix, &shaped);
+        float sum = 0;
+        for (auto i = size_t(skin->starts[size_t(v)]); i < size_t(skin->starts[size_t(v) + 1]);
+             i++) {
+            auto joint = size_t(skin->joints[i]);
+            ZDRVector3 p;
+            ZDRVector3MultMatrix4x4(shaped, skin->inverseBindMatrices[joint], &p);
+            auto& [low, high] = extrema[joint];
+            low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
+            high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
+            sum += skin->weights[i];
+        }
+        skinner->smallestSum = std::min(skinner->smallestSum, sum);
+        skinner->largestSum = std::max(skinner->largestSum, sum);
+    }
+    skinner->jointBoxes.resize(count);
+    for (size_t i = 0; i < count; i++)
+        ZDRAABBCreateFromExtrema(&skinner->jointBoxes[i], extrema[i].first, extrema[i].second);
+    skinner->boxesChangeCount = skin->changeCount;
+}
+
+static bool isEmpty(const ZDRAABB& box)
+{
+    return box.halfExtents.x < 0;
+}
+
+// Where weights don't add up to 1, vertices are pulled towards the node's origin or away from it.
+static void scaleByWeights(const ZDRSkinner* skinner, ZDRAABB* box)
+{
+    static constexpr float kRounding = 1e-4f;
+    if (isEmpty(*box)
+        || (skinner->smallestSum > 1 - kRounding && skinner->largestSum < 1 + kRounding))
+        return;
+    ZDRAABB scaled = *box;
+    for (float sum : {skinner->smallestSum, skinner->largestSum})
+        ZDRAABBMerge(&scaled, {box->center * double(sum), box->halfExtents * double(sum)});
+    *box = scaled;
+}
+
+void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box)
+{
+    ZDRAABBInvalidate(box);
+    ZDRMatrix4x4 toNode;
+    if (!baseMeshOf(skinner) || !hasAllJoints(skinner)
+        || !ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &toNode))
+        return;
+    if (ZDRNodeGetMorpher(node)) {
+        ZDRVector3 minimum, maximum;
+        ZDRMesh* mesh = ZDRSkinnerGetSkinnedMesh(skinner, node);
+        if (mesh && ZDRGetBoundingBox(mesh, false, &minimum, &maximum))
+            ZDRAABBCreateFromExtrema(box, minimum, maximum);
+        return;
+    }
+    if (skinner->boxesChangeCount != skinner->skin->changeCount)
+        computeJointBoxes(skinner);
+    for (size_t i = 0; i < skinner->jointBoxes.size(); i++) {
+        if (isEmpty(skinner->jointBoxes[i]))
+            continue;
+        auto joint = static_cast<ZDRNode*>(skinner->joints->at(int64_t(i)));
+        ZDRMatrix4x4 matrix;
+        ZDRMatrix4x4Mult(ZDRNodeGetWorldMatrix(joint), toNode, &matrix);
+        ZDRAABB moved;
+        ZDRAABBXFormMatrix4x4(skinner->jointBoxes[i], matrix, &moved);
+        ZDRAABBMerge(box, moved);
+    }
+    scaleByWeights(skinner, box);
+}
+
+// Archives
+
+// The deepest node above all joints, or the first joint.
+static ZDRNode* commonAncestorOf(const HBArray* joints)
+{
+    auto common = static_cast<ZDRNode*>(joints->at(0));
+    for (HBObject* joint : *joints) {
+        auto isAbove = [](const ZDRNode* above, const ZDRNode* node) {
+            while (node && node != above)
+                node = node->parent;
+            return node != nullptr;
+        };
+        while (common && !isAbove(common, static_cast<ZDRNode*>(joint)))
+            common = common->parent;
+    }
+    return common ? common : static_cast<ZDRNode*>(joints->at(0));
+}
+
+static ZDRNode* archivedSkeletonOf(const ZDRSkinner* skinner)
+{
+    if (skinner->skeleton || !skinner->joints || !skinner->joints->count())
+        return skinner->skeleton;
+    return commonAncestorOf(skinner->joints);
+}
+
+static HBRef<HBObject> copyPropertyList(
+    HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>*)
+{
+    auto skinner = static_cast<ZDRSkinner*>(object);
+    auto list = ZDREntityCopyPropertyList(skinner, library, options);
+    if (!list)
+        list = HBMutableDictionaryCreate();
+    int64_t skeletonID = ZDRLibraryGetEntryID(library, archivedSkeletonOf(skinner));
+    bool isComplete = skeletonID && skinner->skin && ZDRLibraryGetEntryID(library, skinner->skin);
+    auto jointIDs = HBMutableArrayCreate();
+    for (int64_t i = 0; skinner->joints && i < skinner->joints->count(); i++) {
+        int64_t jointID = ZDRLibraryGetEntryID(library, skinner->joints->at(i));
+        isComplete &= jointID != 0;
+        jointIDs->append(HBNumberCreate(int32_t(jointID)));
+    }
+    if (!isComplete) {
+        ZDRLogErr("ZDRSkinner serialization: lib entry not found");
+        return nullptr;
+    }
+    list->set("skeletonID"_hb, HBNumberCreate(int32_t(skeletonID)));
+    list->set("joints"_hb, jointIDs);
+    list->set("skinID"_hb, HBNumberCreate(ZDRLibraryGetEntryID(library, skinner->skin)));
+    return list;
+}
+
+static bool initWithPropertyList(HBObject*, HBObject* list, HBDictionary*, HBRef<HBError>*)
+{
+    return HBCast<HBDictionary>(list) != nullptr;
+}
+
+template <class T> static T* findEntry(ZDRLibrary* library, HBObject* number)
+{
+    int32_t archivedID = 0;
+    if (!number)
+        ZDRLogErr("ZDRSkinner deserialization: lib entry not found");
+    else if (!HBNumberGet(number, &archivedID))
+        ZDRLogErr("ZDRSkinner deserialization: Could not get a valid number value");
+    uint32_t type = HBClassGetTypeID(T::kClass);
+    return HBCast<T>(
+        ZDRLibraryGetEntry(library, type, ZDRLibraryGetRemappedID(library, archivedID, type)));
+}
+
+static bool finalizeDeserialization(
+    HBObject* object, ZDRLibrary* library, HBObject* value, HBRef<HBError>* error)
+{
+    auto skinner = static_cast<ZDRSkinner*>(object);
+    auto list = static_cast<HBDictionary*>(value);
+    auto skeleton = findEntry<ZDRNode>(library, list->get("skeletonID"_hb));
+    if (!skeleton)
+        return ZDRFailAsMalformed(
+            error, "Skinner deserialization: cannot find the specified skeleton");
+    auto joints = HBMutableArrayCreate();
+    auto numbers = list->get<HBArray>("joints"_hb);
+    for (int64_t i = 0; numbers && i < numbers->count(); i++) {
+        if (auto joint = findEntry<ZDRNode>(library, numbers->at(i)))
+            joints->append(joint);
+    }
+    if (!numbers || joints->count() != numbers->count())
+        return ZDRFailAsMalformed(error, "Skinner deserialization: cannot find a joint");
+    auto skin = findEntry<ZDRSkin>(library, list->get("skinID"_hb));
+    if (!skin)
+        return ZDRFailAsMalformed(error, "Skinner deserialization: cannot find the skin");
+    ZDRSkinnerSetSkeleton(skinner, skeleton);
+    ZDRSkinnerSetJoints(skinner, joints);
+    ZDRSkinnerSetSkin(skinner, skin);
+    return true;
+}
+
+static void fillLibrary(HBObject* object, ZDRLibrary* library, HBDictionary* options)
+{
+    auto skinner = static_cast<ZDRSkinner*>(object);
+    if (skinner->skin) {
+        ZDRLibraryAddEntry(library, skinner->skin);
+        ZDRFillLibraryForSerialization(skinner->skin, library, options);
+    }
+    for (int64_t i = 0; skinner->joints && i < skinner->joints->count(); i++)
+        ZDRLibraryAddEntry(library, skinner->joints->at(i));
+    if (ZDRNode* skeleton = archivedSkeletonOf(skinner))
+        ZDRLibraryAddEntry(library, skeleton);
+}
+
+// The type
+
+static void finalize(HBObject* object)
+{
+    ZDRSkinnerSetSkin(static_cast<ZDRSkinner*>(object), nullptr);
+    ZDREntityHBFinalize(object);
+}
+
+static HBRef<HBString> copyDescription(const HBObject*)
+{
+    return "<ZDRSkinner>"_hb;
+}
+
+static HBObject* searchByID(HBObject* object, HBObject* identifier)
+{
+    auto skinner = static_cast<ZDRSkinner*>(object);
+    if (ZDREqual(skinner->identifier, identifier))
+        return skinner;
+    return skinner->skin && ZDREqual(skinner->skin->identifier, identifier) ? skinner->skin.get()
+                                                                            : nullptr;
+}
+
+static constexpr ZDRProtocolWords protocols{
+    .searchByID = searchByID,
+    .initWithPropertyList = initWithPropertyList,
+    .copyPropertyList = copyPropertyList,
+    .finalizeDeserialization = finalizeDeserialization,
+    .fillLibraryForSerialization = fillLibrary,
+};
+
+constinit HBClass kZDRSkinnerContextClass{
+    .name = "ZDRSkinner",
+    .base = &kZDREntityContextClass,
+    .create = HBCreateInstance<ZDRSkinner>,
+    .finalize = finalize,
+    .copyDescription = copyDescription,
+    .protocols = &protocols,
+};
+
+uint32_t ZDRSkinnerGetTypeID()
+{
+    return ZDRTypeRegister(kZDRSkinnerContextClass);
+}
+
+HBRef<ZDRSkinner> ZDRSkinnerCreate()
+{
+    return HBCreate<ZDRSkinner>();
+}
+
+HBRef<ZDRSkinner> ZDRSkinnerCreateWith(ZDRSkin* skin)
+{
+    auto skinner = ZDRSkinnerCreate();
+    ZDRSkinnerSetSkin(skinner, skin);
+    return skinner;
+}
+
+HBRef<ZDRSkinner> ZDRSkinnerCreateCopy(ZDRSkinner* skinner)
+{
+    auto copy = ZDRSkinnerCreateWith(skinner->skin);
+    copy->skeleton = skinner->skeleton;
+    if (skinner->joints)
+        copy->joints = HBArrayCreateMutableCopy(skinner->joints);
+    ZDREntityCopyTo(skinner, copy);
+    return copy;
+}

@@ -1,0 +1,168 @@
+#include "ZandorKit/Vorlane.h"
+#include "ZandorRuntime/Controllers/ZDRSkin.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRVertexReader.h"
+#include "ZandorRuntime/Transactions/ZDRTransaction.h"
+
+#include "LogLines.h"
+#include "TemporaryFolder.h"
+
+static const auto kArchive = HBDictionaryCreate({{VORSceneSourceFormat, VORSceneSourceFormatZDR}});
+
+static HBRef<VORNode> makeFace()
+{
+    auto node = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(2, 2));
+    node->setName("face"_hb);
+    auto morpher = VORMorpher::morpher();
+    morpher->setTargets({VORPlane::planeWithWidth(4, 2), VORPlane::planeWithWidth(2, 6)});
+    node->setMorpher(morpher);
+    return node;
+}
+
+// The largest x and y that a frame shows.
+static VORVector3 cornerOf(const HBRef<VORNode>& node)
+{
+    VORVector3 low, high;
+    node->presentationNode()->getBoundingBoxMin(&low, &high);
+    return high;
+}
+
+TEST(VORMorpher, KeepsTheWeightsThatAreSet)
+{
+    LogLines log;
+    auto node = makeFace();
+    auto morpher = node->morpher();
+    EXPECT_EQ(morpher->weightForTargetAtIndex(1), 0);
+    morpher->setWeightForTargetAtIndex(0.5, 1);
+    EXPECT_EQ(morpher->weightForTargetAtIndex(1), 0.5);
+    EXPECT_EQ(morpher->weightForTargetAtIndex(0), 0);
+    EXPECT_TRUE(log.take().empty());
+    morpher->setWeightForTargetAtIndex(1, 2);
+    EXPECT_EQ(log.take().size(), 1u);
+    auto copy = morpher->copy();
+    EXPECT_EQ(copy->weightForTargetAtIndex(1), 0.5);
+    EXPECT_EQ(copy->presentationMorpher()->weightForTargetAtIndex(1), 0.5);
+    EXPECT_TRUE(copy->usesNormalizedWeights());
+}
+
+TEST(VORMorpher, ChangesTheFaceOfItsNodeAlone)
+{
+    auto scene = VORScene::scene();
+    auto node = makeFace();
+    scene->rootNode()->addChildNode(node);
+    auto twin = node->clone();
+    scene->rootNode()->addChildNode(twin);
+    auto renderer = VORRenderer::offscreenRendererWithSize({8, 8});
+    renderer->setScene(scene);
+    renderer->render();
+    VORTransaction::begin();
+    VORTransaction::setAnimationDuration(1);
+    VORTransaction::setAnimationTimingFunction(HCMediaTimingFunctionCreateWithName("linear"_hb));
+    node->morpher()->setWeightForTargetAtIndex(1, 0);
+    VORTransaction::commit();
+    VORTransaction::flush();
+    double start = ZDRTransactionGetAtomicTime();
+    renderer->renderAtTime(start + 0.5);
+    EXPECT_NEAR(node->morpher()->presentationMorpher()->weightForTargetAtIndex(0), 0.5, 1e-6);
+    EXPECT_NEAR(cornerOf(node).x, 1.5, 1e-6);
+    renderer->renderAtTime(start + 1);
+    EXPECT_NEAR(cornerOf(node).x, 2, 1e-6);
+    EXPECT_NEAR(cornerOf(twin).x, 1, 1e-6);
+}
+
+TEST(VORMorpher, ComesBackFromAFile)
+{
+    TemporaryFolder folder;
+    auto url = HBURLCreateWithFileSystemPath(folder / "face.zdr");
+    {
+        auto scene = VORScene::scene();
+        auto node = makeFace();
+        node->morpher()->setWeightForTargetAtIndex(0.25, 1);
+        scene->rootNode()->addChildNode(node);
+        VORTransaction::flush();
+        ASSERT_TRUE(scene->writeToURL(url, kArchive));
+    }
+    auto scene = VORScene::sceneWithURL(url);
+    ASSERT_TRUE(scene);
+    auto node = scene->rootNode()->childNodeWithName("face"_hb);
+    ASSERT_TRUE(node && node->morpher());
+    EXPECT_EQ(node->morpher()->targets().count(), 2);
+    EXPECT_EQ(node->morpher()->weightForTargetAtIndex(1), 0.25);
+}
+
+// A square of which one joint moves the right half.
+static HBRef<VORNode> makeArm(const HBRef<VORScene>& scene)
+{
+    auto plane = VORPlane::planeWithWidth(2, 2);
+    auto core = plane->geometryRef();
+    auto skin = ZDRSkinCreateWith(core, 2, 4);
+    int64_t* starts;
+    int16_t* joints;
+    float* weights;
+    ZDRSkinGetVertexWeightsPointers(skin, &starts, &joints, &weights);
+    ZDRVertexReader positions(ZDRMeshGetVertices(ZDRGeometryGetMesh(core)));
+    for (int16_t i = 0; i < 4; i++) {
+        starts[i + 1] = i + 1;
+        joints[i] = positions.vector3(i).x > 0;
+        weights[i] = 1;
+    }
+    auto root = VORNode::node(), shoulder = VORNode::node(), hand = VORNode::node();
+    shoulder->setName("shoulder"_hb);
+    hand->setName("hand"_hb);
+    shoulder->addChildNode(hand);
+    root->setName("arm"_hb);
+    auto body = VORNode::nodeWithGeometry(plane);
+    body->setName("body"_hb);
+    root->addChildNode(shoulder);
+    root->addChildNode(body);
+    scene->rootNode()->addChildNode(root);
+    VORTransaction::flush();
+    auto skinner = ZDRSkinnerCreateWith(skin);
+    auto shoulderRef = shoulder->nodeRef(), handRef = hand->nodeRef();
+    ZDRSkinnerSetSkeleton(skinner, shoulderRef);
+    ZDRSkinnerSetJoints(skinner, HBArrayCreateWithVector({shoulderRef, handRef}).get());
+    body->setSkinner(VORSkinner::skinnerWithSkinnerRef(skinner));
+    VORTransaction::flush();
+    return root;
+}
+
+static double hitAt(const HBRef<VORRenderer>& renderer, double x)
+{
+    auto hits = renderer->hitTestWithSegmentFromPoint({x, 0.3, 5}, {x, 0.3, -5});
+    return double(hits.count());
+}
+
+TEST(VORSkinner, FollowsTheSkeletonOfACopiedCharacter)
+{
+    TemporaryFolder folder;
+    auto url = HBURLCreateWithFileSystemPath(folder / "arm.zdr");
+    auto scene = VORScene::scene();
+    auto arm = makeArm(scene);
+    auto twin = arm->clone();
+    scene->rootNode()->addChildNode(twin);
+    auto skinner = twin->childNodeWithName("body"_hb)->skinner();
+    VORTransaction::flush();
+    EXPECT_EQ(skinner->countOfJoints(), 2);
+    EXPECT_EQ(skinner->objectInJointsAtIndex(1), twin->childNodeWithName("hand"_hb));
+    EXPECT_EQ(skinner->objectInJointsAtIndex(2), nullptr);
+    twin->childNodeWithName("hand"_hb)->setPosition({4, 0, 0}); // from 1 to 5
+
+    auto renderer = VORRenderer::offscreenRendererWithSize({8, 8});
+    renderer->setScene(scene);
+    renderer->render();
+    EXPECT_EQ(hitAt(renderer, 0.5), 2);
+    EXPECT_EQ(hitAt(renderer, 3.5), 1);
+    EXPECT_EQ(hitAt(renderer, 5.5), 0);
+
+    ASSERT_TRUE(scene->writeToURL(url, kArchive));
+    auto loaded = VORScene::sceneWithURL(url);
+    ASSERT_TRUE(loaded);
+    renderer->setScene(loaded);
+    renderer->render();
+    EXPECT_EQ(hitAt(renderer, 0.5), 2);
+    EXPECT_EQ(hitAt(renderer, 3.5), 1);
+    EXPECT_EQ(hitAt(renderer, 5.5), 0);
+}
