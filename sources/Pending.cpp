@@ -25,22 +25,11 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
-#include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
 #include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
 // Image filters
 
 constinit const ZDRAnimatableParamControllerCallbacks kZDRHFFilterParamControllerCallbacks{};
-
-// Deformers
-
-constinit HBClass kZDRFXDeformerManagerContextClass{.name = "ZDRFXDeformerManager"};
-
-HBRef<ZDRFXDeformerManager> ZDRFXDeformerManagerCreate()
-{
-    return nullptr;
-}
-void ZDRFXDeformerManagerApply(ZDRFXDeformerManager*) { }
 
 // Effects
 

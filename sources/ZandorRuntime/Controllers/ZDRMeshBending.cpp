@@ -27,10 +27,6 @@ typedef float Four __attribute__((vector_size(16)));
 struct Joint {
     Four x, y, z, translation;
 };
-struct Turn { // for normals
-    Four x, y, z;
-};
-
 Four rowOf(const ZDRMatrix4x4& m, int row)
 {
     return Four{float(m.m[row * 4]), float(m.m[row * 4 + 1]), float(m.m[row * 4 + 2]), 0};
@@ -42,13 +38,13 @@ Joint jointOf(const ZDRMatrix4x4& m)
 }
 
 // A joint that flattens space adds nothing to normals.
-Turn turnOf(const ZDRMatrix4x4& m)
+Joint turnOf(const ZDRMatrix4x4& m)
 {
     ZDRMatrix4x4 turned;
     if (ZDRMatrix4x4Dot(m) == 0)
-        return Turn();
+        return Joint();
     ZDRMatrix4x4InverseTranspose(m, &turned);
-    return {rowOf(turned, 0), rowOf(turned, 1), rowOf(turned, 2)};
+    return {rowOf(turned, 0), rowOf(turned, 1), rowOf(turned, 2), Four{}};
 }
 
 bool isRigid(const ZDRMatrix4x4& m)
@@ -64,59 +60,94 @@ bool isRigid(const ZDRMatrix4x4& m)
 }
 
 // One kind of values. Floats side by side, which nearly all meshes have, are read and written in
-// place.
+// place; others are converted before and afterwards.
 class Values {
 public:
     Values(const ZDRMeshSource* from, ZDRMeshSource* to)
-        : reader(from)
-        , writer(to)
+        : target(to)
+        , valueCount(std::min(ZDRVertexReader(from).count(), ZDRVertexReader(to).count()))
     {
+        if (!valueCount)
+            return;
         if (isPacked(from) && isPacked(to)) {
-            stride = to->accessor->stride / 4;
+            inStride = from->accessor->stride / 4;
+            outStride = to->accessor->stride / 4;
             in = reinterpret_cast<const float*>(ZDRMeshSourceGetData(from)->bytes());
             out = reinterpret_cast<float*>(const_cast<uint8_t*>(ZDRMeshSourceGetData(to)->bytes()));
+            return;
+        }
+        converted.resize(size_t(valueCount) * 3);
+        ZDRVertexReader reader(from);
+        for (int64_t i = 0; i < valueCount; i++) {
+            ZDRVector3 value = reader.vector3(i);
+            converted[size_t(i) * 3] = float(value.x);
+            converted[size_t(i) * 3 + 1] = float(value.y);
+            converted[size_t(i) * 3 + 2] = float(value.z);
+        }
+        in = out = converted.data();
+    }
+    ~Values()
+    {
+        ZDRVertexWriter writer(target);
+        for (size_t i = 0; i < converted.size(); i += 3) {
+            const double numbers[] = {
+                double(converted[i]), double(converted[i + 1]), double(converted[i + 2])};
+            writer.write(int64_t(i / 3), numbers, 3);
         }
     }
+    Values(const Values&) = delete;
 
-    int64_t count() const { return std::min(reader.count(), writer.count()); }
-
+    int64_t count() const { return valueCount; }
     Four get(int64_t i) const
     {
-        if (in) {
-            const float* value = in + i * stride;
-            return Four{value[0], value[1], value[2], 0};
-        }
-        ZDRVector3 value = reader.vector3(i);
-        return Four{float(value.x), float(value.y), float(value.z), 0};
+        const float* value = in + i * inStride;
+        return Four{value[0], value[1], value[2], 0};
     }
-    void set(int64_t i, const Four& value)
+    void set(int64_t i, const Four& value) const
     {
-        if (out) {
-            float* place = out + i * stride;
-            place[0] = value[0];
-            place[1] = value[1];
-            place[2] = value[2];
-        } else {
-            const double numbers[] = {double(value[0]), double(value[1]), double(value[2])};
-            writer.write(i, numbers, 3);
-        }
+        float* place = out + i * outStride;
+        place[0] = value[0];
+        place[1] = value[1];
+        place[2] = value[2];
     }
 
 private:
     static bool isPacked(const ZDRMeshSource* source)
     {
-        const ZDRSourceAccessor* accessor = source ? source->accessor.get() : nullptr;
-        return accessor && accessor->baseType == kZDRBaseTypeFloat && !accessor->offset
-            && accessor->componentsCountPerValue >= 3
-            && accessor->stride == accessor->componentsCountPerValue * 4
+        const ZDRSourceAccessor* accessor = source->accessor;
+        return accessor->baseType == kZDRBaseTypeFloat && !accessor->offset
+            && accessor->componentsCountPerValue >= 3 && accessor->stride % 4 == 0
+            && accessor->stride >= 12
             && ZDRMeshSourceGetData(source)->length() >= accessor->count * accessor->stride;
     }
 
-    ZDRVertexReader reader;
-    ZDRVertexWriter writer;
+    ZDRMeshSource* target;
+    int64_t valueCount;
+    int64_t inStride = 3, outStride = 3; // in floats
     const float* in = nullptr;
     float* out = nullptr;
-    int64_t stride = 0;
+    std::vector<float> converted;
+};
+
+// Plain pointers: the compiler can't know that what is written doesn't change a vector.
+struct Influences {
+    const int64_t* starts;
+    const int16_t* joints;
+    const float* weights;
+
+    Joint sumOf(const Joint* matrices, int64_t vertex) const
+    {
+        Four x{}, y{}, z{}, translation{};
+        for (int64_t i = starts[vertex], end = starts[vertex + 1]; i < end; i++) {
+            const Joint& joint = matrices[joints[i]];
+            float weight = weights[i];
+            x += joint.x * weight;
+            y += joint.y * weight;
+            z += joint.z * weight;
+            translation += joint.translation * weight;
+        }
+        return {x, y, z, translation};
+    }
 };
 
 void normalize(Four* vector)
@@ -133,7 +164,7 @@ void ZDRMeshBend(
     ZDRMesh* mesh, const ZDRSkin* skin, std::span<const ZDRMatrix4x4> matrices, ZDRMesh* bent)
 {
     std::vector<Joint> joints;
-    std::vector<Turn> turns; // none when the joints' own will do
+    std::vector<Joint> turns; // none when the joints' own will do
     bool areRigid = true;
     for (const ZDRMatrix4x4& matrix : matrices) {
         joints.push_back(jointOf(matrix));
@@ -143,43 +174,28 @@ void ZDRMeshBend(
         return ZDRMeshGetSourceWithSemanticAtIndex(of, semantic, 0);
     };
     Values positions(ZDRMeshGetVertices(mesh), ZDRMeshGetVertices(bent));
-    bool hasNormals = ZDRMeshGetNormals(mesh) && ZDRMeshGetNormals(bent);
-    bool hasTangents =
-        sourceOf(mesh, kZDRMeshSemanticTexTangent) && sourceOf(bent, kZDRMeshSemanticTexTangent);
     Values normals(ZDRMeshGetNormals(mesh), ZDRMeshGetNormals(bent));
     Values tangents(
         sourceOf(mesh, kZDRMeshSemanticTexTangent), sourceOf(bent, kZDRMeshSemanticTexTangent));
+    bool hasNormals = normals.count() >= positions.count();
+    bool hasTangents = tangents.count() >= positions.count();
     for (size_t i = 0; hasNormals && !areRigid && i < matrices.size(); i++)
         turns.push_back(turnOf(matrices[i]));
 
+    Influences influences{skin->starts.data(), skin->joints.data(), skin->weights.data()};
     int64_t count = std::min(positions.count(), int64_t(skin->starts.size()) - 1);
     for (int64_t v = 0; v < count; v++) {
-        Joint sum{};
-        Turn turn{};
-        for (int64_t i = skin->starts[size_t(v)]; i < skin->starts[size_t(v) + 1]; i++) {
-            auto number = size_t(skin->joints[size_t(i)]);
-            float weight = skin->weights[size_t(i)];
-            const Joint& joint = joints[number];
-            sum.x += joint.x * weight;
-            sum.y += joint.y * weight;
-            sum.z += joint.z * weight;
-            sum.translation += joint.translation * weight;
-            if (!turns.empty()) {
-                turn.x += turns[number].x * weight;
-                turn.y += turns[number].y * weight;
-                turn.z += turns[number].z * weight;
-            }
-        }
+        Joint sum = influences.sumOf(joints.data(), v);
         Four p = positions.get(v);
         positions.set(v, sum.x * p[0] + sum.y * p[1] + sum.z * p[2] + sum.translation);
-        if (hasNormals && v < normals.count()) {
-            const Turn& by = turns.empty() ? Turn{sum.x, sum.y, sum.z} : turn;
+        if (hasNormals) {
+            Joint turn = turns.empty() ? sum : influences.sumOf(turns.data(), v);
             Four n = normals.get(v);
-            n = by.x * n[0] + by.y * n[1] + by.z * n[2];
+            n = turn.x * n[0] + turn.y * n[1] + turn.z * n[2];
             normalize(&n);
             normals.set(v, n);
         }
-        if (hasTangents && v < tangents.count()) {
+        if (hasTangents) {
             Four t = tangents.get(v);
             tangents.set(v, sum.x * t[0] + sum.y * t[1] + sum.z * t[2]);
         }

@@ -48,6 +48,7 @@ int64_t ZDRSkinGetJointsCount(const ZDRSkin* skin)
 
 ZDRMatrix4x4* ZDRSkinGetInverseBindMatricesPtr(ZDRSkin* skin)
 {
+    skin->changeCount++; // the caller writes into them
     return skin->inverseBindMatrices.data();
 }
 

@@ -31,7 +31,7 @@ void ZDRSkinnerSetSkin(ZDRSkinner* skinner, ZDRSkin* skin)
     if (skin)
         skin->skinnerCount++;
     skinner->skin = skin;
-    skinner->boxesChangeCount = 0;
+    skinner->boxesChangeCount = skinner->bindChangeCount = 0;
 }
 
 ZDRNode* ZDRSkinnerGetSkeleton(const ZDRSkinner* skinner)
@@ -172,6 +172,19 @@ static bool hasAllJoints(const ZDRSkinner* skinner)
     return false;
 }
 
+static void updateBindMatrices(ZDRSkinner* skinner)
+{
+    const ZDRSkin* skin = skinner->skin;
+    if (skinner->bindChangeCount == skin->changeCount)
+        return;
+    skinner->bindChangeCount = skin->changeCount;
+    skinner->bindMatrices.resize(skin->inverseBindMatrices.size());
+    for (size_t i = 0; i < skinner->bindMatrices.size(); i++) {
+        ZDRMatrix4x4Mult(
+            skin->defaultShapeMatrix, skin->inverseBindMatrices[i], &skinner->bindMatrices[i]);
+    }
+}
+
 // vertex x shape x inverse bind x joint's world x inverse of the node's world. True when one has
 // moved.
 static bool computeJointMatrices(ZDRSkinner* skinner, ZDRNode* node)
@@ -179,14 +192,13 @@ static bool computeJointMatrices(ZDRSkinner* skinner, ZDRNode* node)
     ZDRMatrix4x4 toNode;
     if (!ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &toNode))
         return false;
-    const ZDRSkin* skin = skinner->skin;
-    skinner->jointMatrices.resize(skin->inverseBindMatrices.size());
+    updateBindMatrices(skinner);
+    skinner->jointMatrices.resize(skinner->bindMatrices.size());
     bool hasMoved = false;
     for (size_t i = 0; i < skinner->jointMatrices.size(); i++) {
         auto joint = static_cast<ZDRNode*>(skinner->joints->at(int64_t(i)));
         ZDRMatrix4x4 matrix;
-        ZDRMatrix4x4Mult(skin->defaultShapeMatrix, skin->inverseBindMatrices[i], &matrix);
-        ZDRMatrix4x4Mult(matrix, ZDRNodeGetWorldMatrix(joint), &matrix);
+        ZDRMatrix4x4Mult(skinner->bindMatrices[i], ZDRNodeGetWorldMatrix(joint), &matrix);
         ZDRMatrix4x4Mult(matrix, toNode, &matrix);
         hasMoved |= !(matrix == skinner->jointMatrices[i]);
         skinner->jointMatrices[i] = matrix;

@@ -24,7 +24,10 @@ struct ZDRSkinner : ZDREntity {
     bool forcesSoftwareRendering = false;
     bool isMorphed = false; // the node has a morpher
 
-    // From the vertices to the node's space, as they were last.
+    // From the vertices to the joints at rest, which only a change of the skin changes, and to the
+    // node's space, as they were last.
+    std::vector<ZDRMatrix4x4> bindMatrices;
+    uint32_t bindChangeCount = 0;
     std::vector<ZDRMatrix4x4> jointMatrices;
     std::vector<ZDRVector4> rows; // of the element that was asked for last
 

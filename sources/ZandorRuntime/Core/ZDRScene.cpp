@@ -404,8 +404,10 @@ ZDRModelValueStorage* ZDRSceneGetModelValueStorage(const ZDRScene* scene)
 
 ZDRFXDeformerManager* ZDRSceneGetFXDeformerManager(ZDRScene* scene)
 {
-    if (!scene->deformerManager)
+    if (!scene->deformerManager) {
         scene->deformerManager = ZDRFXDeformerManagerCreate();
+        scene->deformerManager->sceneID = ZDRGetSceneID(scene);
+    }
     return scene->deformerManager;
 }
 
