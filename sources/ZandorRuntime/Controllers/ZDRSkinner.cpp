@@ -194,13 +194,14 @@ static bool computeJointMatrices(ZDRSkinner* skinner, ZDRNode* node)
         return false;
     updateBindMatrices(skinner);
     skinner->jointMatrices.resize(skinner->bindMatrices.size());
+    const HBArray* joints = skinner->joints;
     bool hasMoved = false;
     for (size_t i = 0; i < skinner->jointMatrices.size(); i++) {
-        auto joint = static_cast<ZDRNode*>(skinner->joints->at(int64_t(i)));
+        auto joint = static_cast<ZDRNode*>(joints->at(int64_t(i)));
         ZDRMatrix4x4 matrix;
         ZDRMatrix4x4Mult(skinner->bindMatrices[i], ZDRNodeGetWorldMatrix(joint), &matrix);
         ZDRMatrix4x4Mult(matrix, toNode, &matrix);
-        hasMoved |= !(matrix == skinner->jointMatrices[i]);
+        hasMoved = hasMoved || !(matrix == skinner->jointMatrices[i]);
         skinner->jointMatrices[i] = matrix;
     }
     return hasMoved;
