@@ -52,10 +52,15 @@ uint64_t ZDRAnimationGetRevision()
     return revision.load(std::memory_order_relaxed);
 }
 
+void ZDRAnimationCountRevision()
+{
+    revision.fetch_add(1, std::memory_order_relaxed);
+}
+
 void ZDRAnimationDidChange(const ZDRAnimation* animation)
 {
     if (animation->hasPlayed)
-        revision.fetch_add(1, std::memory_order_relaxed);
+        ZDRAnimationCountRevision();
 }
 
 template <class T>

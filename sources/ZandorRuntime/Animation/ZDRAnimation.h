@@ -142,8 +142,10 @@ bool ZDRAnimationSetup(
 // for any base type. False, with nothing written, when there is none.
 bool ZDRAnimationEvaluate(ZDRAnimation* animation, bool reverse, void* valueBytes, double t);
 
-// Differs from an earlier answer when an animation that may be playing has been changed since.
+// Differs from an earlier answer when an animation that may be playing, or its keys, have been
+// changed since.
 uint64_t ZDRAnimationGetRevision();
+void ZDRAnimationCountRevision();
 
 // What derived types use.
 void ZDRAnimationDidChange(const ZDRAnimation* animation);

@@ -155,16 +155,16 @@ static bool evaluate(
     return changed;
 }
 
-static void show(ZDRAnimationManager* manager, ZDRAnimationStack* stack, const ZDRValueBytes& value)
+static void show(ZDRAnimationManager* manager, ZDRAnimationStack* stack, const void* value)
 {
     ZDRModelValueStorage* storage = manager->modelValueStorage;
     ZDRModelValueStorageItem* item = stack->modelValue;
     if (item->linkedItems.empty() && item->length == stack->valueLength) {
         item->timestamp = storage->frame; // as nearly always: without a detour
-        stack->setValue(stack->object, stack->address, value.bytes, stack->valueLength);
+        stack->setValue(stack->object, stack->address, value, stack->valueLength);
     } else {
         ZDRModelValueStorageUpdatePresentationValueWithValue(
-            storage, item, value.bytes, stack->valueLength);
+            storage, item, value, stack->valueLength);
     }
 }
 
@@ -188,7 +188,7 @@ static bool applyStack(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
     stack->isShowing = hasValue && hasTarget(stack);
     // Another stack may have written a value that is linked with this one.
     if (stack->isShowing) {
-        show(manager, stack, value);
+        show(manager, stack, value.bytes);
     } else if (hasTarget(stack)) {
         ZDRModelValueStorageUpdatePresentationValueInNeeded(
             manager->modelValueStorage, stack->modelValue);
@@ -210,6 +210,46 @@ static bool canRun(const ZDRAnimationNode* node)
         && animation->fadeInDuration == 0 && animation->fadeOutDuration == 0;
 }
 
+// Frames so near to a key are left to the keys, however the times are rounded.
+static constexpr double kNearAKey = 1e-6;
+
+// Without curves the way to the next key is a cubic of the seconds since the last one. It pays off
+// when several frames show it.
+static void makeCubics(ZDRAnimationStack* stack, double seconds, double time)
+{
+    static constexpr int kFewFrames = 3;
+    ZDRAnimationRun& run = stack->run;
+    const double* times = run.keys->times() + run.key;
+    if (!run.keys->hasCubics || run.timingFunction || run.key + 1 >= run.keys->count
+        || time < times[0])
+        return;
+    double frameTime = seconds - (run.clock - run.startTime);
+    double timePerSecond = run.cyclesPerSecond * run.keys->duration;
+    if (times[1] - times[0] < kFewFrames * frameTime * timePerSecond)
+        return;
+    double cycleTime = 1 / run.cyclesPerSecond;
+    double secondsPerTime = cycleTime / run.keys->duration;
+    double length = (times[1] - times[0]) * secondsPerTime;
+    if (!ZDRKeyframesGetCubics(run.keys, run.key, length, stack->cubics))
+        return;
+    run.keyTime = seconds - (time - times[0]) * secondsPerTime;
+    run.cubicTime = std::min(length, run.cycleCount * cycleTime - run.keyTime) - kNearAKey;
+}
+
+// Takes the run to so many seconds after the start, which is `time` in the keys. False when it is
+// over.
+static bool moveToKey(ZDRAnimationStack* stack, double seconds, double* time)
+{
+    ZDRAnimationRun& run = stack->run;
+    if (!run.keys || !ZDRAnimationRunGetEvaluationTime(run, seconds, time))
+        return false;
+    *time *= run.keys->duration;
+    run.key = ZDRKeyframesFindKey(run.keys, *time, run.key);
+    run.cubicTime = 0;
+    makeCubics(stack, seconds, *time);
+    return true;
+}
+
 static void beginRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
 {
     if (stack->nodes.size() != 1 || !canRun(stack->nodes.front()))
@@ -222,40 +262,41 @@ static void beginRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
     if (!keys || !keys->count || ZDRSizeOfBaseType(keys->baseType) != stack->valueLength)
         return;
     double cycleCount = animation->repeatCount == 0 ? 1 : animation->repeatCount;
-    stack->run = {
+    stack->run = {.startTime = node->startTime,
+        .clock = clockOf(manager, animation),
         .keys = std::move(keys),
-        .startTime = node->startTime,
         .cyclesPerSecond = animation->speed / animation->duration,
         .cycleCount =
             ZDRAnimationIsEndless(animation) ? std::numeric_limits<double>::infinity() : cycleCount,
-        .timingFunction = animation->timingFunction,
-        .clock = clockOf(manager, animation),
-        .evaluationTime = node->currentEvaluationTime,
-    };
+        .timingFunction = animation->timingFunction};
     stack->sceneTimeBased = ZDRAnimationGetIsSceneTimeBased(animation);
+    double time;
+    moveToKey(stack, stack->run.clock - node->startTime, &time);
 }
 
-// False when the run is over, its keys have changed, or the object has left the scene.
+static void evaluateCubics(const double (*cubics)[4], double t, ZDRValueBytes* value)
+{
+    auto numbers = reinterpret_cast<double*>(value->bytes);
+    for (int i = 0; i < 3; i++)
+        numbers[i] = ((cubics[i][3] * t + cubics[i][2]) * t + cubics[i][1]) * t + cubics[i][0];
+}
+
+// False when there is no run or it is over, or the object has left the scene.
 static bool applyRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
 {
     ZDRAnimationRun& run = stack->run;
-    if (!run.keys || run.keys->outdated || stack->modelValue->isAway)
-        return false;
     double clock = stack->sceneTimeBased ? manager->sceneTime : manager->systemTime;
-    double position = (clock - run.startTime) * run.cyclesPerSecond;
-    if (!(position >= 0 && position < run.cycleCount))
-        return false;
-    double part = position > 1 ? position - std::trunc(position) : position; // as the nodes do
-    if (run.timingFunction)
-        part = ZDRTimingFunctionSolve(run.timingFunction, part);
+    double seconds = clock - run.startTime, t = seconds - run.keyTime, time;
     ZDRValueBytes value;
-    if (!ZDRKeyframesEvaluate(
-            run.keys, false, false, value.bytes, part * run.keys->duration, &run.key))
+    if (t > kNearAKey && t < run.cubicTime)
+        evaluateCubics(stack->cubics, t, &value);
+    else if (!moveToKey(stack, seconds, &time)
+        || !ZDRKeyframesEvaluate(run.keys, false, false, value.bytes, time, run.key))
+        return false;
+    if (stack->modelValue->isAway)
         return false;
     run.clock = clock;
-    run.evaluationTime = part;
-    run.keyBytes = run.keys->key(run.key);
-    show(manager, stack, value);
+    show(manager, stack, value.bytes);
     return true;
 }
 
@@ -282,29 +323,48 @@ template <class Block> static void walk(ZDRAnimationManager* manager, Block&& bl
         ZDRCallDueAnimationEvents(std::exchange(manager->dueEvents, {}));
 }
 
-// What a frame reads of a stack lies in many places of the memory. Asked for some stacks ahead, it
-// arrives in time.
-static void prefetch(const ZDRAnimationStack* stack)
+static bool readsKeys(const ZDRAnimationStack* stack)
 {
-    __builtin_prefetch(stack->object);
-    __builtin_prefetch(stack->address);
-    __builtin_prefetch(stack->modelValue);
-    __builtin_prefetch(stack->run.keys.get());
-    for (int offset = 0; offset < 3 * 64; offset += 64)
-        __builtin_prefetch(stack->run.keyBytes + offset);
+    return stack->run.keys && stack->run.cubicTime <= 0;
+}
+
+static void prefetch(const void* address, int lineCount)
+{
+    for (int i = 0; i < lineCount; i++)
+        __builtin_prefetch(static_cast<const char*>(address) + i * 64);
+}
+
+// What a frame reads of a stack lies in many places of the memory. Asked for some stacks ahead, it
+// arrives in time: first the stack, then what it points to, and then the keys, where they are read.
+static void prefetchAfter(const std::vector<ZDRAnimationStack*>& stacks, size_t index)
+{
+    static constexpr size_t kStacksAhead = 16, kTargetsAhead = 8, kKeysAhead = 4;
+    if (index + kStacksAhead < stacks.size())
+        prefetch(stacks[index + kStacksAhead], 4);
+    if (index + kTargetsAhead < stacks.size()) {
+        const ZDRAnimationStack* stack = stacks[index + kTargetsAhead];
+        prefetch(stack->object, 1);
+        prefetch(stack->address, 1);
+        prefetch(stack->modelValue, 1);
+        if (readsKeys(stack))
+            prefetch(stack->run.keys.get(), 1);
+    }
+    if (index + kKeysAhead < stacks.size()) {
+        const ZDRAnimationStack* stack = stacks[index + kKeysAhead];
+        if (readsKeys(stack))
+            prefetch(stack->run.keys->key(stack->run.key), 3);
+    }
 }
 
 static bool applyStacks(ZDRAnimationManager* manager)
 {
-    static constexpr size_t kStacksAhead = 8;
     uint64_t revision = ZDRAnimationGetRevision();
     bool canRunOn = std::exchange(manager->revision, revision) == revision;
     bool changed = false;
     listStacks(manager);
     const std::vector<ZDRAnimationStack*>& stacks = manager->stackList;
     for (size_t i = 0; i < stacks.size(); i++) {
-        if (i + kStacksAhead < stacks.size())
-            prefetch(stacks[i + kStacksAhead]);
+        prefetchAfter(stacks, i);
         ZDRAnimationStack* stack = stacks[i];
         if (canRunOn && applyRun(manager, stack)) {
             changed = true;

@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 #include <algorithm>
+#include <cmath>
 
 constinit HBPool kZDRAnimationStackPool;
 
@@ -97,17 +98,29 @@ void ZDRAnimationStackRemoveAnimationAtIndex(ZDRAnimationStack* stack, int64_t i
     stack->nodes.erase(place);
 }
 
+bool ZDRAnimationRunGetEvaluationTime(const ZDRAnimationRun& run, double seconds, double* time)
+{
+    double position = seconds * run.cyclesPerSecond;
+    if (!(position >= 0 && position < run.cycleCount))
+        return false;
+    *time = position > 1 ? position - std::trunc(position) : position; // as the nodes do
+    if (run.timingFunction)
+        *time = ZDRTimingFunctionSolve(run.timingFunction, *time);
+    return true;
+}
+
 void ZDRAnimationStackEndRun(ZDRAnimationStack* stack)
 {
-    ZDRAnimationRun run = std::exchange(stack->run, {});
-    if (!run.keys)
+    if (!stack->run.keys)
         return;
+    ZDRAnimationRun run = std::exchange(stack->run, {});
+    double time;
+    if (!ZDRAnimationRunGetEvaluationTime(run, run.clock - run.startTime, &time))
+        return; // it has begun at the end of the animation, and not moved
     ZDRAnimationNode* node = stack->nodes.front();
-    node->currentEvaluationTime = run.evaluationTime;
-    node->eventPosition = {.clock = run.clock,
-        .evaluationTime = run.evaluationTime,
-        .reverse = false,
-        .isPlaying = true};
+    node->currentEvaluationTime = time;
+    node->eventPosition = {
+        .clock = run.clock, .evaluationTime = time, .reverse = false, .isPlaying = true};
 }
 
 void ZDRAnimationStackSetConstant(

@@ -11,19 +11,19 @@ extern HBPool kZDRAnimationStackPool;
 
 // All that a frame needs while one keyframed animation plays alone: forwards, at full weight, in no
 // group, without events, pause, fades or accumulation. It is copied from the node, its animation
-// and its controller, since walking through them takes longer than evaluating the keys.
+// and its controller, since walking through them takes longer than evaluating the keys. On its way
+// from one key to the next it is a cubic, for which the keys are not read.
 struct ZDRAnimationRun {
-    HBRef<ZDRKeyframes> keys; // null: the nodes are walked
     double startTime = 0;
+    double keyTime = 0;   // of the key behind it, in seconds since the start
+    double cubicTime = 0; // how long the cubics hold from there on; 0: there are none
+    double clock = 0;     // in the last frame
+
+    HBRef<ZDRKeyframes> keys; // null: the nodes are walked
     double cyclesPerSecond = 0;
     double cycleCount = 0;
     HBRef<ZDRTimingFunction> timingFunction;
-
-    // The last frame: its time, the place in the cycle, and the key at or before it.
-    double clock = 0;
-    double evaluationTime = 0;
     int64_t key = 0;
-    const uint8_t* keyBytes = nullptr;
 };
 
 // All nodes that animate one value, evaluated from the bottom up. The record of a frame: what it
@@ -31,8 +31,6 @@ struct ZDRAnimationRun {
 struct alignas(64) ZDRAnimationStack : HBObject {
     static constexpr HBClass& kClass = kZDRAnimationStackContextClass;
     static constexpr HBPool& kPool = kZDRAnimationStackPool;
-
-    ZDRAnimationRun run;
 
     // The target, as it is written.
     HBObject* object = nullptr;
@@ -45,10 +43,14 @@ struct alignas(64) ZDRAnimationStack : HBObject {
     bool constant = false;       // nothing in it changes with time any more
     bool isShowing = false;      // the object holds a result, not its model value
     bool isBeingApplied = false;
+
+    ZDRAnimationRun run;
+    double cubics[3][4]{}; // of the seconds since the last key, constant factor first
+
     std::vector<HBRef<ZDRAnimationNode>> nodes; // bottom, the first one added, to top
     HBRef<ZDRModelTarget> target;
 };
-static_assert(sizeof(ZDRAnimationStack) == 192); // frames read the first two thirds
+static_assert(sizeof(ZDRAnimationStack) == 256); // frames read the first three quarters
 
 uint32_t ZDRAnimationStackGetTypeID();
 HBRef<ZDRAnimationStack> ZDRAnimationStackCreate();
@@ -69,6 +71,9 @@ void ZDRAnimationStackRemoveAnimationAtIndex(ZDRAnimationStack* stack, int64_t i
 
 // Brings the node up to the last frame. It comes before every change of what the run depends on.
 void ZDRAnimationStackEndRun(ZDRAnimationStack* stack);
+// The place in the cycle, from 0 to 1, so many seconds after the start. False when it is not
+// playing.
+bool ZDRAnimationRunGetEvaluationTime(const ZDRAnimationRun& run, double seconds, double* time);
 
 // Keeps the manager's count of constant stacks in step.
 void ZDRAnimationStackSetConstant(

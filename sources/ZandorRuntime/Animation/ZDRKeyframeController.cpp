@@ -1,6 +1,7 @@
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 
 #include "Host/Base/HBTable.h"
+#include "ZandorRuntime/Animation/ZDRAnimation.h"
 #include "ZandorRuntime/Animation/ZDRKeyframeControllerInternal.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Core/ZDRGenericSource.h"
@@ -80,8 +81,9 @@ void ZDRKeyframeControllerOutdate(ZDRKeyframeController* controller)
 {
     controller->revision++;
     controller->isSetUp = false;
-    if (auto keyframes = std::move(controller->keyframes))
-        keyframes->outdated = true;
+    controller->keyframes = nullptr;
+    if (controller->hasPlayed)
+        ZDRAnimationCountRevision();
 }
 
 template <class T> static void set(ZDRKeyframeController* controller, T& member, T value)
@@ -321,12 +323,11 @@ HBRef<ZDRKeyframes> ZDRKeyframeControllerCopyKeyframes(ZDRKeyframeController* co
             return controller->keyframes;
         sources = controller->sources;
         revision = controller->revision;
+        controller->hasPlayed = true;
     }
     auto keyframes = ZDRKeyframesCreate(sources);
     std::lock_guard lock(controller->mutex);
-    if (controller->revision != revision)
-        keyframes->outdated = true;
-    else if (!controller->keyframes)
+    if (controller->revision == revision && !controller->keyframes)
         controller->keyframes = keyframes;
     return keyframes;
 }

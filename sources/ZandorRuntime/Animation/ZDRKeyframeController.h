@@ -39,7 +39,8 @@ struct ZDRKeyframeController : HBObject {
 
     HBMutex mutex{"keyframes"}; // guards all of this once animations play it
     HBRef<ZDRKeyframes> keyframes;
-    uint32_t revision = 0; // counts the changes
+    uint32_t revision = 0;  // counts the changes
+    bool hasPlayed = false; // so that frames are told of them
     bool isSetUp = false;
 };
 

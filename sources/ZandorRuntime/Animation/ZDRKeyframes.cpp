@@ -114,6 +114,10 @@ HBRef<ZDRKeyframes> ZDRKeyframesCreate(const ZDRKeyframeSources& sources)
     keys->baseType = sources.values->accessor->baseType;
     keys->count = count;
     keys->interpolator = ZDRKeyFrameInterpolatorForType(keys->baseType, kZDRTypeSemanticPlain);
+    int64_t components = ZDRBaseTypeGetComponentCount(keys->baseType);
+    keys->hasCubics = !layout.hasCurves && components <= 3
+        && ZDRBaseTypeIsFloatingValue(keys->baseType)
+        && ZDRSizeOfBaseType(keys->baseType) == components * int64_t(sizeof(double));
 
     auto times = reinterpret_cast<uint8_t*>(keys.get() + 1);
     uint8_t* key = times + count * sizeof(double);
@@ -132,10 +136,19 @@ HBRef<ZDRKeyframes> ZDRKeyframesCreate(const ZDRKeyframeSources& sources)
 
 // Evaluation
 
-// The last key at or before the time, or the first one. Of keys with one time it is the last.
-static int64_t findKey(const ZDRKeyframes* keys, double time)
+static bool isBetween(const ZDRKeyframes* keys, int64_t index, double time)
+{
+    const double* times = keys->times() + index;
+    return index + 1 < keys->count && times[0] <= time && time < times[1];
+}
+
+int64_t ZDRKeyframesFindKey(const ZDRKeyframes* keys, double time, int64_t lastKey)
 {
     static constexpr int64_t kFew = 16; // so many are counted faster than halved
+    for (int64_t near : {lastKey, lastKey + 1}) {
+        if (isBetween(keys, near, time))
+            return near;
+    }
     const double* times = keys->times();
     int64_t index = 0;
     if (keys->count <= kFew) {
@@ -150,21 +163,13 @@ static int64_t findKey(const ZDRKeyframes* keys, double time)
     return index;
 }
 
-static bool isBetween(const ZDRKeyframes* keys, int64_t index, double time)
-{
-    const double* times = keys->times() + index;
-    return index + 1 < keys->count && times[0] <= time && time < times[1];
-}
-
 bool ZDRKeyframesEvaluate(const ZDRKeyframes* keys, bool reverse, bool additive, void* destination,
-    double time, int64_t* lastKey)
+    double time, int64_t lastKey)
 {
     if (!keys->count || !keys->interpolator)
         return false;
     const ZDRKeyframes::Layout& layout = keys->layout;
-    int64_t index = lastKey && isBetween(keys, *lastKey, time) ? *lastKey : findKey(keys, time);
-    if (lastKey)
-        *lastKey = index;
+    int64_t index = ZDRKeyframesFindKey(keys, time, lastKey);
     const uint8_t* key = keys->key(index);
     const uint8_t* from = key + layout.value;
     const uint8_t* to = index + 1 < keys->count ? from + layout.size : nullptr;
@@ -192,4 +197,33 @@ bool ZDRKeyframesEvaluate(const ZDRKeyframes* keys, bool reverse, bool additive,
         inTangent = reinterpret_cast<const double*>(key + layout.size);
     }
     return keys->interpolator(from, to, mode, outTangent, inTangent, additive, destination, part);
+}
+
+bool ZDRKeyframesGetCubics(
+    const ZDRKeyframes* keys, int64_t index, double length, double (*cubics)[4])
+{
+    const ZDRKeyframes::Layout& layout = keys->layout;
+    if (!keys->hasCubics || index + 1 >= keys->count)
+        return false;
+    const uint8_t* key = keys->key(index);
+    int32_t mode = *reinterpret_cast<const int32_t*>(key + layout.mode);
+    if (mode == kZDRKeyframeInterpolationDiscrete)
+        return false;
+    auto from = reinterpret_cast<const double*>(key + layout.value);
+    auto to = reinterpret_cast<const double*>(key + layout.size + layout.value);
+    auto outTangent = reinterpret_cast<const double*>(key + layout.outTangent);
+    auto inTangent = reinterpret_cast<const double*>(key + layout.size);
+    bool isLinear = mode == kZDRKeyframeInterpolationLinear || !layout.hasTangents;
+    double scale = 1 / length;
+    int64_t components = ZDRBaseTypeGetComponentCount(keys->baseType);
+    for (int64_t i = 0; i < components; i++) {
+        double way = to[i] - from[i];
+        double out = isLinear ? way : outTangent[2 * i + 1];
+        double in = isLinear ? way : inTangent[2 * i + 1];
+        cubics[i][0] = from[i];
+        cubics[i][1] = out * scale;
+        cubics[i][2] = (3 * way - 2 * out - in) * scale * scale;
+        cubics[i][3] = (out + in - 2 * way) * scale * scale * scale;
+    }
+    return true;
 }

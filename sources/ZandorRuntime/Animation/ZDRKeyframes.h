@@ -24,8 +24,8 @@ struct ZDRKeyframes : HBObject {
         bool hasTangents = false, hasCurves = false;
     };
 
-    std::atomic<bool> outdated = false; // the controller has been changed and makes another block
     Layout layout;
+    bool hasCubics = false; // up to three doubles, without curves
     ZDRBaseType baseType = kZDRBaseTypeNone;
     int64_t count = 0;
     double duration = 0; // the time of the last key
@@ -44,7 +44,15 @@ bool ZDRKeyframeSourcesAreConsistent(const ZDRKeyframeSources& sources);
 // Without keys when they are not.
 HBRef<ZDRKeyframes> ZDRKeyframesCreate(const ZDRKeyframeSources& sources);
 
-// In the time of the keys. False, with nothing written, when there is no value. Whoever asks for
-// one time after the other keeps the index of the key between the calls, from 0 on.
+// The last key at or before a time, or the first one. Of keys with one time it is the last. It is
+// found fastest when it is the last key that was found, or the next one.
+int64_t ZDRKeyframesFindKey(const ZDRKeyframes* keys, double time, int64_t lastKey = 0);
+// In the time of the keys. False, with nothing written, when there is no value.
 bool ZDRKeyframesEvaluate(const ZDRKeyframes* keys, bool reverse, bool additive, void* destination,
-    double time, int64_t* lastKey = nullptr);
+    double time, int64_t lastKey = 0);
+
+// The way from one key to the next as a cubic for each number, constant factor first, of a time
+// that goes from 0 to `length`. False when it is none: at the last key, for steps and curves, and
+// for other values than up to three doubles.
+bool ZDRKeyframesGetCubics(
+    const ZDRKeyframes* keys, int64_t index, double length, double (*cubics)[4]);

@@ -7,7 +7,9 @@
 #include "ZandorRuntime/Math/MathMatchers.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
+#include <cmath>
 #include <functional>
+#include <random>
 
 static HBString* const kFirst = "first"_hb;
 static HBString* const kSecond = "second"_hb;
@@ -820,6 +822,79 @@ TEST_F(KeyframedScene, PausesAndEnds)
     EXPECT_EQ(x(), 0);
     frame(6.1);
     EXPECT_TRUE(ZDRAnimationManagerIsEmpty(manager));
+}
+
+namespace {
+
+// Moves a node of its own along 8 keys, and says where it must be.
+struct KeyframedMove {
+    static constexpr int kKeyCount = 8;
+    HBRef<ZDRNode> node = ZDRNodeCreate();
+    HBRef<ZDRKeyframeController> controller = ZDRKeyframeControllerCreateWithCapacity(
+        kKeyCount, kZDRBaseTypeVector3, true, false, false, true);
+    HBRef<ZDRKeyframedAnimation> animation = ZDRKeyframedAnimationCreate();
+
+    explicit KeyframedMove(std::mt19937& random)
+    {
+        auto number = [&](double from, double to) {
+            return std::uniform_real_distribution(from, to)(random);
+        };
+        double time = number(0, 0.5);
+        for (int i = 0; i < kKeyCount; i++, time += number(0.02, 1))
+            setKey(i, random() % 3, time, number(-10, 10), number(-5, 5));
+        ZDRKeyframedAnimationSetController(animation, controller);
+        ZDRAnimationSetSpeed(animation, number(0.5, 3));
+        ZDRAnimationSetRepeatCount(animation, random() % 4 ? kZDRForever : float(number(0.5, 4)));
+    }
+    void setKey(int index, uint32_t mode, double time, double x, double slope)
+    {
+        double tangent[] = {0, slope, 0, -slope, 0, 1};
+        ZDRVector3 value{x, -x, slope};
+        ZDRKeyframeControllerSetKeyframeAtIndex(controller, index, &value,
+            ZDRKeyframeInterpolationMode(mode), nullptr, tangent, tangent, time, 0, 0, 0);
+    }
+    ZDRVector3 positionAt(double time) const
+    {
+        double cycle = time * animation->speed / animation->duration;
+        ZDRVector3 position{};
+        if (animation->repeatCount == kZDRForever || cycle < animation->repeatCount)
+            ZDRKeyframedAnimationEvaluate(animation, false, &position, std::fmod(cycle, 1));
+        return position;
+    }
+};
+
+} // namespace
+
+TEST_F(AnimationManager, GoesFromKeyToKeyAsTheKeysSay)
+{
+    uint32_t seed = std::random_device()();
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    std::vector<KeyframedMove> moves;
+    for (int i = 0; i < 200; i++) {
+        const KeyframedMove& move = moves.emplace_back(random);
+        ZDRNodeAddChildNode(node, move.node);
+        ZDREntityAddAnimationForKey(
+            move.node, move.animation, makeChannel(move.animation, "translation").get(), kFirst);
+        (*ZDRAnimationManagerGetAnimationsForObject(manager, move.node)->find(kFirst))->startTime =
+            0;
+    }
+    double time = 0, largestError = 0;
+    for (int i = 0; i < 1000; i++) {
+        time += std::exponential_distribution(60.0)(random);
+        if (i == 500)
+            moves[0].setKey(3, kZDRKeyframeInterpolationLinear,
+                ZDRKeyframeControllerGetKeyTimeAtIndex(moves[0].controller, 3), 100, 0);
+        frame(time);
+        for (const KeyframedMove& move : moves) {
+            ZDRVector3 position, expected = move.positionAt(time);
+            ZDRTransformsGetPosition(ZDRNodeGetTransform(move.node), &position);
+            double scale =
+                std::max(1.0, ZDRVector3Length(expected)); // far out before the first key
+            largestError = std::max(largestError, ZDRVector3Length(position - expected) / scale);
+        }
+    }
+    EXPECT_LT(largestError, 1e-9);
 }
 
 // Archives

@@ -149,10 +149,11 @@ TEST(ZDRKeyframeController, GivesPacedValuesAnEvenSpeed)
 TEST(ZDRKeyframeController, ShowsWhatASetterHasChanged)
 {
     auto controller = createController(kHill, kLinear);
-    auto playing = ZDRKeyframeControllerCopyKeyframes(controller);
+    ZDRKeyframeControllerCopyKeyframes(controller); // frames go on with them
+    uint64_t revision = ZDRAnimationGetRevision();
     auto other = createController({{0, 1}, {1, 2}, {2, 3}}, kLinear);
     ZDRKeyframeControllerSetValues(controller, ZDRKeyframeControllerGetValues(other));
-    EXPECT_TRUE(playing->outdated);
+    EXPECT_NE(ZDRAnimationGetRevision(), revision);
     EXPECT_EQ(valueAt(controller, 0.5), 1.5);
     ZDRKeyframeControllerSetDefaultInterpolationMode(controller, kDiscrete);
     EXPECT_EQ(valueAt(controller, 0.5), 1);
