@@ -1,4 +1,5 @@
 #include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
+#include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 
 #include "GLProfiles.h"
 #include "Host/Base/HBFormat.h"
@@ -740,7 +741,7 @@ TEST_P(DrawingScenes, SurroundTheEyeWithACube)
 
 namespace {
 
-// Planes and boxes, turned and scaled, some of them below others.
+// Planes, boxes and ready-made shapes, turned and scaled, some of them below others.
 class Heap {
 public:
     explicit Heap(uint32_t seed)
@@ -790,10 +791,24 @@ private:
                 makeElement(kZDRMeshElementTriangles, {4, 5, 7, 4, 7, 6, 0, 2, 3, 0, 3, 1})});
     }
 
-    HBRef<ZDRNode> makeNode()
+    HBRef<ZDRGeometry> makeGeometry()
     {
+        static const ZDRParametricGeometryCallBacks* const kinds[] = {&kZDRPlaneCallBacks,
+            &kZDRBoxCallBacks, &kZDRPyramidCallBacks, &kZDRSphereCallBacks, &kZDRCylinderCallBacks,
+            &kZDRConeCallBacks, &kZDRTubeCallBacks, &kZDRCapsuleCallBacks, &kZDRTorusCallBacks};
+        if (pick(2)) {
+            auto shape = ZDRParametricGeometryCreate(nullptr, *kinds[pick(std::size(kinds))]);
+            ZDRGeometryRemoveAllMaterialsAndBindInfo(shape);
+            return shape;
+        }
         auto geometry = ZDRGeometryCreate();
         ZDRGeometrySetMesh(geometry, makeBody().get());
+        return geometry;
+    }
+
+    HBRef<ZDRNode> makeNode()
+    {
+        auto geometry = makeGeometry();
         for (size_t count = 1 + pick(3); count; count--) {
             auto material = makeMaterial(
                 {float(pick(256)) / 255, float(pick(256)) / 255, float(pick(256)) / 255, 1});
