@@ -505,6 +505,8 @@ static uint64_t refreshKey(
 void ZDRRendererElementStoreSortRendererElements(
     Store* store, const ZDRPlane* eyePlane, ZDRRendererElementReference* elements, size_t count)
 {
+    if (!count) // an empty scene has no default camera either
+        return;
     if (!eyePlane) {
         ZDRLogErr("ZDRRendererElementStoreSortRendererElements - no point of view");
         return;

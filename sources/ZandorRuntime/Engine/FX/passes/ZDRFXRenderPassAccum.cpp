@@ -10,12 +10,11 @@
 #include <algorithm>
 #include <epoxy/gl.h>
 
-// Frames of a still picture are added up in two buffers by turns, and what is shown is their mean.
-// What the pass works with is kept in its inputs.
-static constexpr HBString* kAddStep = "addStep"_hb;
+// Frames of a still picture are added up in one buffer, by blending, and what is shown is their
+// mean. What the pass works with is kept in its inputs.
 static constexpr HBString* kMultiplyStep = "multiplyStep"_hb;
 static constexpr HBString* kSimpleCopy = "simpleCopy"_hb;
-static constexpr HBString* kBuffers[] = {"framebufferA"_hb, "framebufferB"_hb};
+static constexpr HBString* kBuffer = "framebufferA"_hb;
 // Those of the plain picture, while the producer draws shifted ones.
 static constexpr HBString* kCaches[] = {"fbo_cache"_hb, "fbo_ms_cache"_hb};
 
@@ -29,7 +28,6 @@ static HBRef<ZDRFXRenderPass> makeStep(ZDREngineContext* context, HBString* prog
 
 static void setup(ZDRFXRenderPass* pass, ZDREngineContext* context)
 {
-    ZDRFXRenderPassSetInput(pass, kAddStep, makeStep(context, "Add2Texture2D"_hb).get());
     ZDRFXRenderPassSetInput(pass, kMultiplyStep, makeStep(context, "MultTexture2D_float"_hb).get());
     ZDRFXRenderPassSetInput(pass, kSimpleCopy, makeStep(context, nullptr).get());
 }
@@ -52,7 +50,7 @@ void ZDRFXJitteringCleanupFBOCache(ZDRFXRenderPass* pass, ZDREngineContext* cont
 
 static void cleanup(ZDRFXRenderPass* pass, ZDREngineContext* context)
 {
-    deleteFramebuffers(pass, context, {kBuffers[0], kBuffers[1]});
+    deleteFramebuffers(pass, context, {kBuffer});
     ZDRFXJitteringCleanupFBOCache(pass, context);
 }
 
@@ -77,26 +75,25 @@ static HBRef<ZDRFramebuffer> makeBuffer(ZDREngineContext* context, const ZDRVect
 static void reshape(ZDRFXRenderPass* pass, ZDREngineContext* context, const ZDRVector2& size)
 {
     cleanup(pass, context);
-    for (HBString* key : kBuffers)
-        ZDRFXRenderPassSetInput(pass, key, makeBuffer(context, size).get());
+    ZDRFXRenderPassSetInput(pass, kBuffer, makeBuffer(context, size).get());
 }
 
-static ZDRFramebuffer* bufferAfter(const ZDRFXRenderPass* pass, int frameCount)
+static ZDRFramebuffer* bufferOf(const ZDRFXRenderPass* pass)
 {
-    return HBCast<ZDRFramebuffer>(ZDRFXRenderPassGetInput(pass, kBuffers[frameCount % 2]));
+    return HBCast<ZDRFramebuffer>(ZDRFXRenderPassGetInput(pass, kBuffer));
 }
 
-static ZDRTexture* textureOf(const ZDRFramebuffer* framebuffer)
+static ZDRTexture* sumOf(const ZDRFXRenderPass* pass)
 {
+    ZDRFramebuffer* framebuffer = bufferOf(pass);
     return framebuffer ? ZDRFramebufferGetTextureWithSlot(framebuffer, kZDRFramebufferColorSlot0Key)
                        : nullptr;
 }
 
-static void runStep(ZDRFXRenderPass* step, ZDREngineContext* context, HBObject* first,
-    HBObject* second, double time)
+static void runStep(
+    ZDRFXRenderPass* step, ZDREngineContext* context, HBObject* picture, double time)
 {
-    ZDRFXRenderPassSetInput(step, kZDRFramebufferColorSlot0Key, first);
-    ZDRFXRenderPassSetInput(step, kZDRFramebufferColorSlot1Key, second);
+    ZDRFXRenderPassSetInput(step, kZDRFramebufferColorSlot0Key, picture);
     ZDRFXRenderPassExecute(step, context, time);
 }
 
@@ -108,7 +105,7 @@ static ZDRFXRenderPass* stepOf(const ZDRFXRenderPass* pass, const HBString* key)
 // False, after an error log, when there is no sum.
 static bool drawMean(ZDRFXRenderPass* pass, ZDREngineContext* context, int frameCount, double time)
 {
-    ZDRTexture* sum = textureOf(bufferAfter(pass, frameCount));
+    ZDRTexture* sum = sumOf(pass);
     if (!sum) {
         ZDRLogErr("error in pass accum execute - no target input");
         return false;
@@ -116,7 +113,7 @@ static bool drawMean(ZDRFXRenderPass* pass, ZDREngineContext* context, int frame
     ZDRFXRenderPass* multiply = stepOf(pass, kMultiplyStep);
     ZDRFXRenderPassSetInput(multiply, kZDRFXRenderPassCombineFactor,
         HBNumberCreate(1.0f / float(std::max(frameCount, 1))).get());
-    runStep(multiply, context, sum, nullptr, time);
+    runStep(multiply, context, sum, time);
     return true;
 }
 
@@ -124,19 +121,28 @@ static bool execute(ZDRFXRenderPass* pass, ZDREngineContext* context, double tim
 {
     int frameCount = ZDREngineContextGetFXContext(context)->jitterIteration + 1;
     HBObject* picture = ZDRFXRenderPassGetInput(pass, kZDRFramebufferColorSlot0Key);
-    ZDRTexture* previousSum = textureOf(bufferAfter(pass, frameCount - 1));
     if (!picture) {
         ZDRLogErr("error in pass accum execute - no color input");
         return false;
     }
-    if (!previousSum) {
+    if (!sumOf(pass)) {
         ZDRLogErr("error in pass accum execute - no target input");
         return false;
     }
     ZDRRendererContext* rendererContext = ZDREngineContextGetRendererContext(context);
-    ZDRRendererContextBindFramebuffer(rendererContext, bufferAfter(pass, frameCount));
-    runStep(stepOf(pass, frameCount == 1 ? kSimpleCopy : kAddStep), context, picture, previousSum,
-        time);
+    ZDRRendererContextBindFramebuffer(rendererContext, bufferOf(pass));
+    GLboolean blends = glIsEnabled(GL_BLEND);
+    GLint factors[4];
+    const GLenum names[] = {
+        GL_BLEND_SRC_RGB, GL_BLEND_DST_RGB, GL_BLEND_SRC_ALPHA, GL_BLEND_DST_ALPHA};
+    for (int i = 0; i < 4; i++)
+        glGetIntegerv(names[i], &factors[i]);
+    glBlendFunc(GL_ONE, GL_ONE);
+    (frameCount == 1 ? glDisable : glEnable)(GL_BLEND);
+    runStep(stepOf(pass, kSimpleCopy), context, picture, time);
+    glBlendFuncSeparate(
+        GLenum(factors[0]), GLenum(factors[1]), GLenum(factors[2]), GLenum(factors[3]));
+    (blends ? glEnable : glDisable)(GL_BLEND);
     ZDRRendererContextUnbindFramebuffer(rendererContext);
     return HBIsTrue(ZDRFXRenderPassGetInput(pass, kZDRFXJitteringSkipUpdateOutput))
         || drawMean(pass, context, frameCount, time);
