@@ -217,37 +217,41 @@ static void expectDrawingOrder(const std::vector<Visible>& elements)
     }
 }
 
+// After a frame, beside what a plain walk over the tree finds.
+static void expectAllDrawnInOrder(const HBRef<ZDRScene>& scene)
+{
+    std::multiset<const ZDRNode*> expected, found;
+    ZDRNodeApplyHierarchy(ZDRSceneGetRootNode(scene), [&](ZDRNode* node) {
+        if (node->hidden || node->opacity <= 0)
+            return kZDRNodeWalkSkipChildren;
+        if (ZDRNodeGetGeometry(node))
+            expected.insert(node);
+        return kZDRNodeWalkOn;
+    });
+    auto elements = visibleElements(scene);
+    for (const Visible& element : elements) {
+        found.insert(element.node);
+        ASSERT_EQ(element.isOpaque,
+            ZDRNodeGetWorldAlpha(const_cast<ZDRNode*>(element.node)) >= 1
+                && ZDREffectCommonProfileIsOpaque(ZDRMaterialGetCommonProfile(
+                    ZDRGeometryGetMaterialAtIndex(ZDRNodeGetGeometry(element.node), 0))));
+    }
+    ASSERT_EQ(found, expected);
+    expectDrawingOrder(elements);
+}
+
 TEST(EnginePipeline, DrawsWhatIsThereInOrderWhateverChanges)
 {
     uint32_t seed = std::random_device()();
     SCOPED_TRACE(seed);
     RandomScene random(seed);
     SceneRenderer renderer(kHGLProfile3_2Core, random.scene);
-    for (int i = 0; i < 2000; i++) {
+    for (int i = 0; i < 2000 && !HasFatalFailure(); i++) {
         random.change();
         if (i % 10)
             continue;
         renderer.frame();
-        std::multiset<const ZDRNode*> expected, found;
-        ZDRNodeApplyHierarchy(ZDRSceneGetRootNode(random.scene), [&](ZDRNode* node) {
-            if (node->hidden || node->opacity <= 0)
-                return kZDRNodeWalkSkipChildren;
-            if (ZDRNodeGetGeometry(node))
-                expected.insert(node);
-            return kZDRNodeWalkOn;
-        });
-        auto elements = visibleElements(random.scene);
-        for (const Visible& element : elements) {
-            found.insert(element.node);
-            ASSERT_EQ(element.isOpaque,
-                ZDRNodeGetWorldAlpha(const_cast<ZDRNode*>(element.node)) >= 1
-                    && ZDREffectCommonProfileIsOpaque(ZDRMaterialGetCommonProfile(
-                        ZDRGeometryGetMaterialAtIndex(ZDRNodeGetGeometry(element.node), 0))));
-        }
-        ASSERT_EQ(found, expected);
-        expectDrawingOrder(elements);
-        if (HasFatalFailure())
-            return;
+        expectAllDrawnInOrder(random.scene);
     }
 }
 
@@ -289,6 +293,27 @@ TEST(EnginePipeline, LeavesOutWhatADelegateHidesAndRemoves)
     EXPECT_EQ(renderer.at(16, 32)[0], 255);
     EXPECT_EQ(renderer.at(32, 32)[0], 128);
     EXPECT_EQ(renderer.at(47, 32)[0], 255);
+}
+
+TEST(EnginePipeline, TakesAnyChangeInsideOfAFrame)
+{
+    uint32_t seed = std::random_device()();
+    SCOPED_TRACE(seed);
+    RandomScene random(seed);
+    auto action = HBCallableCreate<void()>([&] {
+        for (int i = 0; i < 5; i++)
+            random.change();
+    });
+    std::vector<HBRef<ZDRNode>> delegates;
+    for (int priority = -2; priority <= 2; priority++)
+        add(random.scene, delegates.emplace_back(makeDelegateNode(action, priority, call)));
+    SceneRenderer renderer(kHGLProfile3_2Core, random.scene);
+    for (int i = 0; i < 200; i++)
+        renderer.frame();
+    for (ZDRNode* node : delegates)
+        ZDRNodeRemoveFromParentNode(node);
+    renderer.frame();
+    expectAllDrawnInOrder(random.scene);
 }
 
 TEST(EnginePipeline, StopsScenesThatDrawThemselves)
