@@ -70,12 +70,6 @@ HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateNodeHFFilterPass(ZDRFXRenderGraph*, 
 
 // Documents
 
-static HBRef<ZDRScene> refuseDocument(HBString* reason, const ZDRSceneSourceStatusBlock& block)
-{
-    ZDRSceneSourceReportError(
-        block, 1, ZDRSceneSourceCreateError(kZDRErrorUnknownFormat, reason).get());
-    return nullptr;
-}
 ZDRNode* ZDRIO_COLLADA_ReadNode(domNode* element, ZDRNode* parent, ZDRIOColladaImport& import)
 {
     auto node = ZDRNodeCreate();
@@ -108,11 +102,6 @@ bool ZDRIO_COLLADA_WriteScene(ZDRScene*, HBURL*, ZDRLibrary*, HBDictionary*, HBO
         block(0, ZDRErrorCreate(0, "COLLADA documents cannot be written yet"_hb, nullptr).get(),
             &stop);
     return false;
-}
-HBRef<ZDRScene> ZDRIO_OBJ_LoadScene(HBURL*, ZDRLibrary*, HBDictionary*,
-    const ZDRSceneSourceStatusBlock& block, HBMutableDictionary*)
-{
-    return refuseDocument("OBJ files cannot be read yet"_hb, block);
 }
 void ZDRIOFinalizeLoadScene(
     ZDRScene* scene, ZDRLibrary*, HBDictionary* options, HBMutableDictionary*)

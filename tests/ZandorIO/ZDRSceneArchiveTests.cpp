@@ -429,10 +429,8 @@ TEST(ZDRSceneArchive, SaysWhyNothingWasLoaded)
         EXPECT_EQ(missing.reports[0].code, 2) << name;
     }
     folder.write("x.dae", "<COLLADA/>");
-    folder.write("x.obj", "v 0 0 0");
     folder.write("x.zdr", "no archive");
     EXPECT_EQ(loadFile(folder / "x.dae").reports.back(), (LoadReport{1, -1, -5}));
-    EXPECT_EQ(loadFile(folder / "x.obj").error, "OBJ files cannot be read yet");
     EXPECT_EQ(loadFile(folder / "x.zdr").reports.back(), (LoadReport{0, -1, -5}));
     EXPECT_TRUE(load(ZDRSceneSourceCreate()).reports.empty());
 }

@@ -200,6 +200,13 @@ static bool parse(xmlParserCtxt* context, std::string_view text)
     return context->wellFormed;
 }
 
+// An entity makes the parser begin a document, which it leaves to its caller.
+static void freeParser(xmlParserCtxt* context)
+{
+    xmlFreeDoc(context->myDoc);
+    xmlFreeParserCtxt(context);
+}
+
 daeDocument* Reader::read(const daeURI& uri, std::string_view text)
 {
     xmlSAXHandler calls{};
@@ -216,7 +223,7 @@ daeDocument* Reader::read(const daeURI& uri, std::string_view text)
     Parser state{*this, uri};
     state.text.reserve(text.size()); // no list is longer; what it doesn't need is never touched
     std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> context(
-        xmlCreatePushParserCtxt(&calls, &state, nullptr, 0, nullptr), xmlFreeParserCtxt);
+        xmlCreatePushParserCtxt(&calls, &state, nullptr, 0, nullptr), freeParser);
     if (!context)
         return nullptr;
     state.context = context.get();

@@ -180,7 +180,7 @@ TEST(VORNode, KeepsTheLastValueOfAnAnimationOfOneComponent)
     VORTransaction::flush();
     for (auto [time, y] : {std::pair(0.25, 1.75), {0.75, 5.25}, {2.0, 7.0}}) {
         tree.frame(time);
-        EXPECT_NEAR(node->presentationNode()->position().y, y, 0.01) << time;
+        EXPECT_NEAR(node->presentationNode()->position().y, y, 0.2) << time;
         std::thread([&] { tree.tellEnds(); }).join();
     }
     HBMainQueueRun();

@@ -42,8 +42,8 @@ TEST(VORParametricGeometry, HasTheBoxThatIsFixed)
 TEST(VORParametricGeometry, SaysItsSizes)
 {
     auto text = [](const HBRef<VORGeometry>& shape) {
-        std::string_view full = shape->description()->text();
-        return std::string(full.substr(full.rfind('|')));
+        std::string full(shape->description()->text());
+        return full.substr(full.rfind('|'));
     };
     EXPECT_EQ(text(VORPlane::planeWithWidth(2, 3)), "| width=2.000 height=3.000>");
     EXPECT_EQ(text(VORCapsule::capsuleWithCapRadius(0.25, 1)), "| capRadius=0.250 height=1.000>");
