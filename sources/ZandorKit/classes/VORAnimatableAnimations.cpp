@@ -101,10 +101,14 @@ void VORAnimatable::animationDidStop(
     HBRef<HBObject> value;
     HBRef<VORAnimatable> object;
     if (owner && ZDRAnimationGetRemoveOnCompletion(animation)) {
-        ZDREntityLockScene lock(owner);
         object = HBCast<VORAnimatable>(ZDREntityGetPeerWrapper(owner));
-        if (finished && ZDRAnimationGetCommitWhenDone(animation))
+        if (finished && ZDRAnimationGetCommitWhenDone(animation)) {
+            // The owner may be leaving the scene whose manager this is.
+            auto scene = ZDRSceneGetSceneWithSceneID(manager->sceneID);
+            ZDREntityLockScene lock(scene);
             value = committedValue(manager, owner, animation, key);
+        }
+        ZDREntityLockScene lock(owner);
         if (finished)
             removeFromEntity(owner, animation, key);
     }

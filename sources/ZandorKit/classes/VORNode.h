@@ -159,8 +159,7 @@ struct VORNode : VOREntity {
     HBRef<HBObject> attributeForKey(const HBRef<HBString>& key) const;
     void setAttribute(const VORBoxed& value, const HBRef<HBString>& key);
 
-    // Key paths can begin with nodeNamed(x) and children[n], and lead to image filters by
-    // "filters.name.key".
+    // Key paths can begin with nodeNamed(x) and children[n].
     HBRef<HBObject> valueForKeyPath(const HBRef<HBString>& keyPath) const override;
     void setValueForKeyPath(const VORBoxed& value, const HBRef<HBString>& keyPath) override;
     VORAnimationTarget animationTargetForKeyPath(const HBRef<HBString>& keyPath) const override;
