@@ -103,7 +103,7 @@ static bool wantsConsistencyTest(const HBDictionary* context)
     return skips && !HBIsTrue(skips);
 }
 
-static bool validate(
+static bool ZDRIOValidateDOM(
     Documents& documents, const HBData* data, const ZDRSceneSourceStatusBlock& block)
 {
     if (!ZDRSceneSourceReport(block, 0.1f, ZDRSceneSourceStatusValidating))
@@ -302,7 +302,7 @@ HBRef<ZDRScene> ZDRIO_COLLADA_LoadScene(HBURL* givenURL, HBData* givenData, ZDRL
     if (!givenData && !askForResources(url, context, block))
         return nullptr;
     documents.openReferencedDocuments(context);
-    if (wantsConsistencyTest(context) && !validate(documents, data, block))
+    if (wantsConsistencyTest(context) && !ZDRIOValidateDOM(documents, data, block))
         return nullptr;
     data = nullptr;
     if (!condition(documents, block))
@@ -333,5 +333,5 @@ void ZDRIO_COLLADA_PerformConsistencyCheck(HBURL* url, const ZDRSceneSourceStatu
         return;
     }
     documents.openReferencedDocuments(nullptr);
-    validate(documents, data, block);
+    ZDRIOValidateDOM(documents, data, block);
 }

@@ -133,3 +133,14 @@ TEST(Coherencytest, FollowsLongChains)
             "<node id=\"first\"><instance_node url=\"#n0\"/></node>");
     EXPECT_EQ(checkText(text).messages, std::vector<std::string>());
 }
+
+// The preference is read from the user's folder.
+TEST(CoherencytestAlone, IsStrictOnRequest)
+{
+    TemporaryFolder folder;
+    folder.write("vorlane.conf", "[Vorlane]\nUseIOStrictMode=true\n");
+    setenv("XDG_CONFIG_HOME", folder.path.c_str(), true);
+    auto check = checkText(withTriangle("<library_images/>", kTriangle));
+    ASSERT_FALSE(check.faults.empty());
+    EXPECT_EQ(check.faults[0].code, 1005);
+}

@@ -159,3 +159,24 @@ TEST(Deindexer, LetsPrimitivesWithOtherInputsShareVertices)
     EXPECT_EQ(copyValues(lines->getP()->getValue()), (std::vector<double>{1, 3}));
     EXPECT_EQ(valuesOf(root, "n").size(), 12u);
 }
+
+TEST(Conditioner, KnowsItsInputsAndOptions)
+{
+    Deindexer conditioner;
+    EXPECT_TRUE(conditioner.setInput(0, "in"));
+    EXPECT_EQ(conditioner.getOutput(0), "in"); // they are linked at first
+    EXPECT_FALSE(conditioner.setOutput(0, "out"));
+    EXPECT_FALSE(conditioner.setOutputProperties(0, true, true));
+    EXPECT_TRUE(conditioner.setOutputProperties(0, false, true));
+    EXPECT_TRUE(conditioner.setOutput(0, "out"));
+    EXPECT_EQ(conditioner.getOutput(0), "out");
+    EXPECT_FALSE(conditioner.setInput(1, "in"));
+    EXPECT_EQ(conditioner.getInput(1), "");
+
+    conditioner.addFloatOption("size", "Size", "How large", 2);
+    conditioner.addFloatOption("size", "Size", "How large", 3);
+    float size = 0;
+    EXPECT_TRUE(conditioner.getFloatOption("size", size));
+    EXPECT_EQ(size, 2);
+    EXPECT_FALSE(conditioner.setFloatOption("width", 1));
+}
