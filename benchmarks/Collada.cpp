@@ -176,6 +176,28 @@ static void OpenEmptyNodes(benchmark::State& state)
 }
 BENCHMARK(OpenEmptyNodes)->Arg(30000)->Arg(300000)->Unit(benchmark::kMillisecond);
 
+// Old tools write a list of indices for each polygon.
+static void OpenPolygons(benchmark::State& state)
+{
+    std::string polygons;
+    for (int64_t i = 0; i < state.range(0); i++)
+        polygons += "<p>0 1 2 3</p>";
+    auto text = makeDocument("<geometry id=\"g\"><mesh>"
+            + makeSource("p", 3, {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0})
+            + "<vertices id=\"v\"><input semantic=\"POSITION\" source=\"#p\"/></vertices><polygons "
+              "count=\""
+            + std::to_string(state.range(0))
+            + "\"><input semantic=\"VERTEX\" source=\"#v\" offset=\"0\"/>" + polygons
+            + "</polygons></mesh></geometry>",
+        "<node><instance_geometry url=\"#g\"/></node>");
+    auto data = HBDataCreate(text.data(), int64_t(text.size()));
+    for (auto _ : state) {
+        if (!open(data))
+            return state.SkipWithError("no scene");
+    }
+}
+BENCHMARK(OpenPolygons)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
+
 // Lists of a million numbers
 
 static std::string makeList(bool isWhole)

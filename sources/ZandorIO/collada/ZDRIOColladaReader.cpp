@@ -6,6 +6,8 @@
 #include <dae/daeErrorHandler.h>
 #include <dae/daeMetaAttribute.h>
 #include <dae/daeMetaElement.h>
+#include <dae/daeMetaElementAttribute.h>
+#include <dom/domCOLLADA.h>
 #include <libxml/parser.h>
 
 #include <algorithm>
@@ -20,6 +22,63 @@ static constexpr size_t kMaximumDepth =
 static std::string_view view(const xmlChar* text)
 {
     return text ? reinterpret_cast<const char*>(text) : "";
+}
+
+// Placing
+
+static daeElementRefArray& getContents(daeElement* element)
+{
+    return *reinterpret_cast<daeElementRefArray*>(
+        element->getMeta()->getContents()->getWritableMemory(element));
+}
+
+template <class Child, class Array>
+static bool appendIfFits(daeElement* parent, daeElement* child, Array& children)
+{
+    if (child->typeID() != Child::ID())
+        return false;
+    children.append(static_cast<Child*>(child));
+    getContents(parent).append(child);
+    child->setParentElement(parent);
+    child->setDocument(parent->getDocument());
+    return true;
+}
+
+bool placeElement(daeElement* parent, daeElement* child)
+{
+    if (auto polygons = daeSafeCast<domPolygons>(parent)) {
+        if (appendIfFits<domP>(parent, child, polygons->getP_array())
+            || appendIfFits<domPolygons::domPh>(parent, child, polygons->getPh_array()))
+            return true;
+    } else if (auto mesh = daeSafeCast<domMesh>(parent)) {
+        if (appendIfFits<domTriangles>(parent, child, mesh->getTriangles_array())
+            || appendIfFits<domPolylist>(parent, child, mesh->getPolylist_array())
+            || appendIfFits<domPolygons>(parent, child, mesh->getPolygons_array())
+            || appendIfFits<domLines>(parent, child, mesh->getLines_array())
+            || appendIfFits<domLinestrips>(parent, child, mesh->getLinestrips_array())
+            || appendIfFits<domTristrips>(parent, child, mesh->getTristrips_array())
+            || appendIfFits<domTrifans>(parent, child, mesh->getTrifans_array()))
+            return true;
+    }
+    return parent->placeElement(child);
+}
+
+void removePrimitives(daeElement* mesh, daeArray& primitives)
+{
+    auto& elements = static_cast<daeElementRefArray&>(primitives);
+    if (!elements.getCount())
+        return;
+    daeInt type = elements[0]->typeID();
+    for (size_t i = 0; i < elements.getCount(); i++)
+        mesh->getDocument()->removeElement(elements[i]);
+    auto& contents = getContents(mesh);
+    daeElementRefArray others;
+    for (size_t i = 0; i < contents.getCount(); i++) {
+        if (contents[i]->typeID() != type)
+            others.append(contents[i]);
+    }
+    contents = others;
+    elements.clear();
 }
 
 // What is known between the parser's calls. An element joins the document before its own children
@@ -44,6 +103,7 @@ struct Parser {
     std::string prepare(std::string value, daeMetaAttribute* attribute);
     void setAttributes(daeElement* element, int count, const xmlChar** attributes);
     daeElementRef makeElement(const std::string& name, std::string_view space);
+    bool placeWithinLimits(daeElement* element);
     void begin(
         const std::string& name, std::string_view space, int count, const xmlChar** attributes);
     void end();
@@ -86,6 +146,23 @@ daeElementRef Parser::makeElement(const std::string& name, std::string_view spac
     return holdsOnlyText ? nullptr : parent->create(name.c_str());
 }
 
+// Where a schema has a choice, the model keeps a list of what was chosen, and goes through it for
+// each further child. No tool writes that many.
+bool Parser::placeWithinLimits(daeElement* element)
+{
+    static constexpr size_t kMaximumChoices = 4096;
+    auto parent = open.back();
+    if (auto choices = parent->getMeta()->getMetaCMData()) {
+        const auto& lists =
+            *reinterpret_cast<daeTArray<daeCharArray*>*>(choices->getWritableMemory(parent));
+        for (size_t i = 0; i < lists.getCount(); i++) {
+            if (lists[i]->getCount() >= kMaximumChoices)
+                return false;
+        }
+    }
+    return placeElement(parent, element);
+}
+
 void Parser::begin(
     const std::string& name, std::string_view space, int count, const xmlChar** attributes)
 {
@@ -103,7 +180,7 @@ void Parser::begin(
             return fail("This is no COLLADA 1.4 document");
         if (uri.getDAE()->getDatabase()->insertDocument(uri.getURI(), element, &document) != DAE_OK)
             return fail("The document is open already");
-    } else if (!element || !open.back()->placeElement(element)) {
+    } else if (!element || !placeWithinLimits(element)) {
         daeErrorHandler::get()->handleWarning(("Leaving out the element " + name).c_str());
         skippedLevels++;
         return;
@@ -134,8 +211,11 @@ void Reader::noteReference(const daeURI& document, std::string_view text)
     size_t mark = text.find('#');
     if (!mark || mark == text.npos)
         return;
-    std::string other = daeURI(document, makeURIText(text.substr(0, mark))).str();
-    if (!std::ranges::count(referencedDocuments, other))
+    std::string name = makeURIText(text.substr(0, text.find_first_of("?#")));
+    if (name.empty() || !knownReferences.insert(document.str() + " " + name).second)
+        return;
+    std::string other = daeURI(document, name).str();
+    if (knownReferences.insert(other).second)
         referencedDocuments.push_back(other);
 }
 

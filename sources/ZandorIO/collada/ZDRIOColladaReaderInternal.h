@@ -4,9 +4,16 @@
 
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 namespace ZDRIOCollada {
+
+// Appends a new element to its parent. The model looks through all the children of a mesh or of
+// <polygons> to place the next one, which takes quadratic time; here they are appended at once.
+bool placeElement(daeElement* parent, daeElement* child);
+// Takes primitives out of their mesh again, in linear time, too. The array is the mesh's own.
+void removePrimitives(daeElement* mesh, daeArray& primitives);
 
 // Turns the text of documents into elements. Elements that the schema doesn't know are left out
 // with all that they hold. A text that is no COLLADA 1.4 document, that breaks off, declares
@@ -34,6 +41,7 @@ private:
 
     daeMetaElement* rootType = nullptr;
     std::vector<std::string> referencedDocuments;
+    std::unordered_set<std::string> knownReferences; // these, and how each document writes them
 };
 
 } // namespace ZDRIOCollada

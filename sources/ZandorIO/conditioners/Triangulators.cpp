@@ -85,10 +85,10 @@ void TriangleWriter::addPolygon(const std::vector<std::span<const domUint>>& out
 
 void TriangleWriter::place(const char* material)
 {
-    auto element = mesh->add("triangles");
-    if (!element)
+    daeElementRef element = mesh->createElement("triangles");
+    auto result = static_cast<domTriangles*>(element.cast());
+    if (!placeElement(mesh, result))
         return;
-    auto result = static_cast<domTriangles*>(element);
     if (material)
         result->setMaterial(material);
     for (size_t i = 0; i < inputs.getCount(); i++)
@@ -115,8 +115,7 @@ static int convertAll(DAE* dae, Elements elementsOf, Convert convert)
                 convert(elements[i], writer);
             writer.place(elements[i]->getMaterial());
         }
-        while (elements.getCount())
-            mesh->removeChildElement(elements[elements.getCount() - 1]);
+        removePrimitives(mesh, elements);
     }
     return 0;
 }
