@@ -70,27 +70,8 @@ HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateNodeHFFilterPass(ZDRFXRenderGraph*, 
 
 // Documents
 
-ZDRNode* ZDRIO_COLLADA_ReadNode(domNode* element, ZDRNode* parent, ZDRIOColladaImport& import)
-{
-    auto node = ZDRNodeCreate();
-    ZDRIO_COLLADA_ReadEntityID(element, node);
-    ZDRNodeSetName(node, ZDRIOCollada::copyText(ZDRIOCollada::getAttribute(element, "name")).get());
-    ZDRLibraryAddEntryWithUniqueID(import.library,
-        ZDRIO_COLLADA_CreateUniqueIDForEntity(element).get(), element->getId(), node);
-    if (parent)
-        ZDRNodeAddChildNode(parent, node);
-    ZDRIO_COLLADA_ReadNodes(element->getNode_array(), node, import);
-    auto& geometries = element->getInstance_geometry_array();
-    for (size_t i = 0; i < geometries.getCount(); i++) {
-        HBRef<ZDRNode> owner = i ? ZDRNodeCreate() : node;
-        if (i)
-            ZDRNodeAddChildNode(node, owner);
-        ZDRIO_COLLADA_ReadGeometryInstance(geometries[i], owner, import);
-    }
-    return node;
+void ZDRIO_COLLADA_ReadInstanceController(domInstance_controller*, ZDRNode*, ZDRIOColladaImport&) {
 }
-void ZDRIO_COLLADA_ReadCameraLibrary(const domLibrary_cameras_Array&, ZDRIOColladaImport&) { }
-void ZDRIO_COLLADA_ReadLightLibrary(const domLibrary_lights_Array&, ZDRIOColladaImport&) { }
 void ReadAnimationClipLibrary(domLibrary_animation_clips*, ZDRIOColladaImport&) { }
 void ReadAnimationLibrary(domLibrary_animations*, ZDRScene*, ZDRIOColladaImport&) { }
 void ZDRIO_COLLADA_FinalizeSkinnerBones(ZDRSkinner*, ZDRNode*, ZDRNode*, ZDRIOColladaImport&) { }

@@ -6,8 +6,10 @@
 #include <map>
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
 
 struct HBMutableDictionary;
+struct ZDRCamera;
 struct ZDREffectCommonProfileBindInfo;
 struct ZDREntity;
 struct ZDRFXCLKernel;
@@ -15,11 +17,13 @@ struct ZDRFXCLProfile;
 struct ZDRGeometry;
 struct ZDRImage;
 struct ZDRLibrary;
+struct ZDRLight;
 struct ZDRMaterial;
 struct ZDRNode;
 struct ZDRScene;
 struct ZDRSkinner;
 struct ZDRTextureSampler;
+struct ZDRTransformsArray;
 
 // The readers of COLLADA documents. Each files what it makes in the library, under the unique ID of
 // its element, and looks there first. What they return is borrowed from the library.
@@ -63,6 +67,14 @@ struct ZDRIOColladaImport {
     std::unordered_map<const ZDRGeometry*, ZDRIOColladaGroups> groups{};
     std::unordered_map<domCOLLADA*, std::unordered_map<std::string, domMaterial*>>
         materialsByName{}; // of each document, once it is needed
+
+    // What each <node> became: several nodes where it is instanced.
+    std::unordered_map<const daeElement*, std::vector<ZDRNode*>> nodes{};
+    // The transformation elements that animations move. Known before the first node is read.
+    std::unordered_set<const daeElement*> drivenElements{};
+    std::unordered_set<const daeElement*> openNodes{}; // the one being read, and those above it
+    size_t instancedNodeCount = 0;
+    std::unordered_set<std::string_view> warnings{}; // that are given once for a load
 
     bool isOn(const HBString* option) const;
 };
@@ -143,17 +155,29 @@ HBRef<ZDRFXCLProfile> ZDRIO_COLLADA_CreateInstanceKernel(
 void ZDRIO_COLLADA_ReadOverrideInput(
     daeElement* overrideInput, ZDRNode* node, ZDRIOColladaImport& import);
 
-// Nodes, and what hangs on them
+// Cameras and lights. Null when there is none, and for what is only looked up and wasn't read yet.
 
-// The new node, which its parent and the library hold. The parent may be null.
-ZDRNode* ZDRIO_COLLADA_ReadNode(domNode* element, ZDRNode* parent, ZDRIOColladaImport& import);
-// All of a list, into a parent without children. Parents look for their last child, so to read the
-// nodes one by one takes quadratic time.
-void ZDRIO_COLLADA_ReadNodes(domNode_Array& elements, ZDRNode* parent, ZDRIOColladaImport& import);
 void ZDRIO_COLLADA_ReadCameraLibrary(
     const domLibrary_cameras_Array& libraries, ZDRIOColladaImport& import);
+ZDRCamera* ZDRIO_COLLADA_ReadCamera(domCamera* camera, bool lookUpOnly, ZDRIOColladaImport& import);
 void ZDRIO_COLLADA_ReadLightLibrary(
     const domLibrary_lights_Array& libraries, ZDRIOColladaImport& import);
+ZDRLight* ZDRIO_COLLADA_ReadLight(domLight* light, bool lookUpOnly, ZDRIOColladaImport& import);
+
+// Nodes
+
+// The new node, which its parent and the library hold. It follows `previous` among the children of
+// the parent, or comes first. Null, after a warning, for one that the tree has no room for.
+ZDRNode* ZDRIO_COLLADA_ReadNode(
+    domNode* element, ZDRNode* parent, ZDRNode* previous, ZDRIOColladaImport& import);
+void ZDRIO_COLLADA_ReadNodeTransforms(
+    domNode* element, ZDRNode* node, const ZDRIOColladaImport& import);
+// All transformation elements. `isDecomposable`, if given, tells whether one translation, rotation
+// and scale can stand for them, also while animations move them.
+HBRef<ZDRTransformsArray> ZDRIO_COLLADA_CreateTransformsArray(
+    domNode* element, const ZDRIOColladaImport& import, bool* isDecomposable = nullptr);
+void ZDRIO_COLLADA_ReadInstanceController(
+    domInstance_controller* instance, ZDRNode* node, ZDRIOColladaImport& import);
 
 // Animations. All clips are read before the first library of animations.
 void ReadAnimationClipLibrary(domLibrary_animation_clips* clipLibrary, ZDRIOColladaImport& import);

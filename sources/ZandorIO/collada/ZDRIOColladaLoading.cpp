@@ -185,17 +185,6 @@ static void readLibraries(ZDRIOColladaImport& import)
         ZDRIO_COLLADA_ReadGeometryLibrary(root->getLibrary_geometries_array(), import);
 }
 
-void ZDRIO_COLLADA_ReadNodes(domNode_Array& elements, ZDRNode* parent, ZDRIOColladaImport& import)
-{
-    ZDRNode* last = nullptr;
-    for (size_t i = 0; i < elements.getCount(); i++) {
-        if (auto node = ZDRIO_COLLADA_ReadNode(elements[i], nullptr, import)) {
-            ZDRNodeInsertChildNodeAfterChild(parent, node, last);
-            last = node;
-        }
-    }
-}
-
 static void readAnimations(ZDRScene* scene, ZDRIOColladaImport& import)
 {
     auto manager = ZDRAnimationManagerCreate();
@@ -264,7 +253,12 @@ static HBRef<ZDRScene> readScene(
     ZDRIOCollada::readAsset(import.documents.roots().front(), scene, properties, import.context);
     readLibraries(import);
     auto root = ZDRNodeCreate();
-    ZDRIO_COLLADA_ReadNodes(visualScene->getNode_array(), root, import);
+    auto& nodes = visualScene->getNode_array();
+    ZDRNode* last = nullptr;
+    for (size_t i = 0; i < nodes.getCount(); i++) {
+        if (auto node = ZDRIO_COLLADA_ReadNode(nodes[i], root, last, import))
+            last = node;
+    }
     ZDRSceneSetRootNode(scene, root);
     readAnimations(scene, import);
     if (!import.isOn(kZDRIOSceneSourceStrictConformance))
