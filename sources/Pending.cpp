@@ -70,11 +70,8 @@ HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateNodeHFFilterPass(ZDRFXRenderGraph*, 
 
 // Documents
 
-void ZDRIO_COLLADA_ReadInstanceController(domInstance_controller*, ZDRNode*, ZDRIOColladaImport&) {
-}
 void ReadAnimationClipLibrary(domLibrary_animation_clips*, ZDRIOColladaImport&) { }
 void ReadAnimationLibrary(domLibrary_animations*, ZDRScene*, ZDRIOColladaImport&) { }
-void ZDRIO_COLLADA_FinalizeSkinnerBones(ZDRSkinner*, ZDRNode*, ZDRNode*, ZDRIOColladaImport&) { }
 bool ZDRIO_COLLADA_WriteScene(ZDRScene*, HBURL*, ZDRLibrary*, HBDictionary*, HBObject*,
     const ZDRSceneExportProgressBlock& block)
 {

@@ -1,6 +1,9 @@
 #pragma once
 
 #include "ZandorIO/collada/ZDRIOColladaDocumentsInternal.h"
+#include "ZandorRuntime/Controllers/ZDRMorph.h"
+#include "ZandorRuntime/Controllers/ZDRSkin.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMeshSource.h"
 
 #include <map>
@@ -14,14 +17,13 @@ struct ZDREffectCommonProfileBindInfo;
 struct ZDREntity;
 struct ZDRFXCLKernel;
 struct ZDRFXCLProfile;
-struct ZDRGeometry;
+struct ZDRGenericSource;
 struct ZDRImage;
 struct ZDRLibrary;
 struct ZDRLight;
 struct ZDRMaterial;
 struct ZDRNode;
 struct ZDRScene;
-struct ZDRSkinner;
 struct ZDRTextureSampler;
 struct ZDRTransformsArray;
 
@@ -35,6 +37,23 @@ struct ZDRIOColladaGroup {
     std::map<uint64_t, int64_t> inputSets;
 };
 using ZDRIOColladaGroups = std::vector<ZDRIOColladaGroup>;
+
+// What a controller does to a geometry, for all its instances.
+struct ZDRIOColladaDeformer {
+    HBRef<ZDRGeometry> base{};         // null: there is nothing to show
+    HBRef<ZDRSkin> skin{};             // or null
+    std::vector<std::string> joints{}; // of the skin, in its order
+    bool jointsAreIDs = false;         // else they are SIDs, or names
+    HBRef<ZDRMorph> morph{};           // or null
+    domSource* weights = nullptr;      // of the morph
+};
+
+// A node whose joints are looked for once all nodes are there.
+struct ZDRIOColladaSkinnedNode {
+    ZDRNode* node;
+    const ZDRIOColladaDeformer* deformer;
+    std::vector<domNode*> skeletons; // null for the whole scene
+};
 
 namespace ZDRIOCollada {
 
@@ -74,6 +93,12 @@ struct ZDRIOColladaImport {
     std::unordered_set<const daeElement*> drivenElements{};
     std::unordered_set<const daeElement*> openNodes{}; // the one being read, and those above it
     size_t instancedNodeCount = 0;
+
+    std::unordered_map<const domController*, ZDRIOColladaDeformer> deformers{};
+    std::vector<ZDRIOColladaSkinnedNode> skinnedNodes{};
+    // By the <source> of a morph: the weights of each of its instances.
+    std::unordered_map<const daeElement*, std::vector<ZDRGenericSource*>> weights{};
+
     std::unordered_set<std::string_view> warnings{}; // that are given once for a load
 
     bool isOn(const HBString* option) const;
@@ -176,14 +201,18 @@ void ZDRIO_COLLADA_ReadNodeTransforms(
 // and scale can stand for them, also while animations move them.
 HBRef<ZDRTransformsArray> ZDRIO_COLLADA_CreateTransformsArray(
     domNode* element, const ZDRIOColladaImport& import, bool* isDecomposable = nullptr);
+
+// Skins and morphs
+
+// Gives the node a copy of what the controller deforms, also when it can't be deformed.
 void ZDRIO_COLLADA_ReadInstanceController(
     domInstance_controller* instance, ZDRNode* node, ZDRIOColladaImport& import);
+// Reads the skeletons that the scene itself doesn't show into the root, after its last child.
+void ZDRIO_COLLADA_ReadMissingSkeletons(ZDRNode* root, ZDRNode* last, ZDRIOColladaImport& import);
+// Finds the joints of all skins.
+void ZDRIO_COLLADA_FinalizeSkinners(ZDRNode* root, ZDRIOColladaImport& import);
 
 // Animations. All clips are read before the first library of animations.
 void ReadAnimationClipLibrary(domLibrary_animation_clips* clipLibrary, ZDRIOColladaImport& import);
 void ReadAnimationLibrary(
     domLibrary_animations* animationLibrary, ZDRScene* scene, ZDRIOColladaImport& import);
-
-// Binds the joints of a skinned node to the nodes below the root, when all of them are there.
-void ZDRIO_COLLADA_FinalizeSkinnerBones(
-    ZDRSkinner* skinner, ZDRNode* node, ZDRNode* root, ZDRIOColladaImport& import);

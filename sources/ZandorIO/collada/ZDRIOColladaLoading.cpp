@@ -12,7 +12,6 @@
 #include "ZandorIO/conditioners/DeindexerInternal.h"
 #include "ZandorIO/conditioners/TriangulatorsInternal.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
-#include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
@@ -235,17 +234,6 @@ static void readSceneExtras(
     }
 }
 
-static void finishSkinners(ZDRNode* root, ZDRIOColladaImport& import)
-{
-    auto nodes = ZDRNodeCopyNodesWithAttribute(root, kZDRSkinnerKey, false);
-    for (int64_t i = 0; nodes && i < nodes->count(); i++) {
-        auto node = nodes->at<ZDRNode>(i);
-        auto skinner = ZDRNodeGetSkinner(node);
-        ZDRIO_COLLADA_FinalizeSkinnerBones(skinner, node, root, import);
-        ZDRSkinnerMakeCurrentMesh(skinner, node);
-    }
-}
-
 static HBRef<ZDRScene> readScene(
     domVisual_scene* visualScene, HBMutableDictionary* properties, ZDRIOColladaImport& import)
 {
@@ -259,11 +247,12 @@ static HBRef<ZDRScene> readScene(
         if (auto node = ZDRIO_COLLADA_ReadNode(nodes[i], root, last, import))
             last = node;
     }
+    ZDRIO_COLLADA_ReadMissingSkeletons(root, last, import);
     ZDRSceneSetRootNode(scene, root);
     readAnimations(scene, import);
     if (!import.isOn(kZDRIOSceneSourceStrictConformance))
         readSceneExtras(visualScene, scene, import.context);
-    finishSkinners(root, import);
+    ZDRIO_COLLADA_FinalizeSkinners(root, import);
     return scene;
 }
 

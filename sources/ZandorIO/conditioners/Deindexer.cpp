@@ -196,12 +196,18 @@ void Deindexer::reorderSkins(domGeometry* geometry, const Order& order)
         auto& values = weights->getV()->getValue();
         uint64_t stride = getMaxOffset(weights->getInput_array()) + 1;
         std::vector<Influences> old(counts.getCount());
+        bool isWhole =
+            std::ranges::all_of(order, [&](uint32_t position) { return position < old.size(); });
         size_t next = 0;
         for (size_t i = 0; stride && i < old.size(); i++) {
             uint64_t available = (values.getCount() - next) / stride;
+            isWhole = isWhole && counts[i] <= available;
             old[i] = {next, size_t(std::min<uint64_t>(counts[i], available) * stride)};
             next += old[i].count;
         }
+        if (!isWhole)
+            ZDRIOLogWarn("[Deindexer] The skin with source %s lacks the weights of some vertices",
+                skin->getSource().str());
 
         size_t total = 0;
         for (uint32_t position : order)

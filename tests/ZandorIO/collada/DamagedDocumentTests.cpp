@@ -50,18 +50,37 @@ static std::string makeRichDocument()
           "<library_materials><material id=\"m\"><instance_effect url=\"#e\"/></material>"
           "</library_materials><library_controllers><controller id=\"o\"><morph "
           "source=\"#a\"><source "
-          "id=\"w\"><IDREF_array count=\"1\">b</IDREF_array></source><targets>"
-        + colladaInput("MORPH_TARGET", "w")
-        + "</targets></morph></controller><controller id=\"k\"><skin source=\"#a\"><vertex_weights "
-          "count=\"6\">"
-        + colladaInput("JOINT", "j", 0) + colladaInput("WEIGHT", "w", 1)
-        + "<vcount>1 2 1 1 0 1</vcount><v>0 0 1 1 -1 2 2 3 3 4 1 1</v></vertex_weights></skin>"
-          "</controller></library_controllers>";
+          "id=\"w\"><IDREF_array count=\"1\">b</IDREF_array></source>"
+        + colladaSource("u", 1, {0.5}) + "<targets>" + colladaInput("MORPH_TARGET", "w")
+        + colladaInput("MORPH_WEIGHT", "u")
+        + "</targets></morph></controller><controller id=\"k\"><skin source=\"#a\"><source "
+          "id=\"j\"><Name_array id=\"jn\" count=\"2\">hip knee</Name_array></source><source "
+          "id=\"b\"><float_array id=\"bn\" count=\"32\">1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 1 0 0 0 "
+          "0 1 0 -1 0 0 1 0 0 0 0 1</float_array><technique_common><accessor source=\"#bn\" "
+          "count=\"2\" stride=\"16\"><param type=\"float4x4\"/></accessor></technique_common>"
+          "</source>"
+        + colladaSource("l", 1, {1, 0.5, 0.2, 0}) + "<joints>" + colladaInput("JOINT", "j")
+        + colladaInput("INV_BIND_MATRIX", "b") + "</joints><vertex_weights count=\"6\">"
+        + colladaInput("JOINT", "j", 0) + colladaInput("WEIGHT", "l", 1)
+        + "<vcount>1 2 1 1 0 1</vcount><v>0 0 0 1 -1 2 1 3 1 0 1 1</v></vertex_weights></skin>"
+          "</controller></library_controllers><library_cameras><camera id=\"c\"><optics>"
+          "<technique_common><perspective><yfov>40</yfov></perspective></technique_common>"
+          "</optics></camera></library_cameras><library_lights><light id=\"d\"><technique_common>"
+          "<spot><color>1 1 1</color></spot></technique_common></light></library_lights>"
+          "<library_nodes><node id=\"legs\"><translate>1 0 0</translate><rotate>0 1 0 20</rotate>"
+          "<node sid=\"hip\"><matrix>1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix><node sid=\"knee\">"
+          "<lookat>0 0 1 0 0 0 0 1 0</lookat><scale>1 2 1</scale></node></node></node>"
+          "</library_nodes>";
+    auto others = "<node id=\"x\"><instance_camera url=\"#c\"/><instance_light url=\"#d\"/>"
+                  "<instance_controller url=\"#o\"/><node id=\"y\"><instance_controller url=\"#k\">"
+                  "<skeleton>#legs</skeleton></instance_controller></node></node><node id=\"z\">"
+                  "<instance_node url=\"#x\"/><instance_node url=\"#x\"/></node>";
     return colladaDocument(libraries,
         colladaNode("n", "#a",
             "<bind_material><technique_common><instance_material symbol=\"m\" target=\"#m\">"
             "<bind_vertex_input semantic=\"UV\" input_semantic=\"TEXCOORD\" input_set=\"0\"/>"
-            "</instance_material></technique_common></bind_material>"));
+            "</instance_material></technique_common></bind_material>")
+            + others);
 }
 
 static std::string damage(std::string text, std::mt19937& random)
@@ -105,7 +124,10 @@ TEST(DamagedDocuments, GiveASceneOrAnError)
     std::mt19937 random(24);
     auto text = makeRichDocument();
     auto options = HBDictionaryCreate({{kZDRIOSceneSourceCheckConsistency, kHBTrue}});
-    ASSERT_TRUE(loadText(text).scene);
+    auto whole = loadText(text).scene;
+    ASSERT_TRUE(whole);
+    for (auto attribute : {kZDRCameraKey, kZDRLightKey, kZDRMorpherKey, kZDRSkinnerKey})
+        EXPECT_TRUE(ZDRNodeCopyNodesWithAttribute(ZDRSceneGetRootNode(whole), attribute, true));
     LogLines log;
     int scenes = 0;
     for (int i = 0; i < 1000; i++) {
