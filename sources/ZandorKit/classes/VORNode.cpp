@@ -168,9 +168,8 @@ void VORNode::syncPeerModel()
     auto& own = state<VORNodeReserved>();
     auto node = static_cast<ZDRNode*>(own.coreObject.get());
 
-    HBRef<ZDRTransforms> transforms = node->transforms;
-    if (own.wasMadeAmongAnimations)
-        transforms = modelTransformsOf(node);
+    HBRef<ZDRTransforms> model = own.wasMadeAmongAnimations ? modelTransformsOf(node) : nullptr;
+    ZDRTransforms* transforms = model ? model : node->transforms;
     own.transform = ZDRTransformsGetTransformMatrix(transforms);
     if (!ZDRTransformsPivotIsIdentity(transforms))
         own.pivot = std::make_unique<HCTransform3D>(*ZDRTransformsGetPivotMatrix(transforms));
