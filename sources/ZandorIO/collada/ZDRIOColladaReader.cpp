@@ -65,12 +65,14 @@ bool placeElement(daeElement* parent, daeElement* child)
 
 void removePrimitives(daeElement* mesh, daeArray& primitives)
 {
-    auto& elements = static_cast<daeElementRefArray&>(primitives);
-    if (!elements.getCount())
+    auto elementAt = [&](size_t i) {
+        return reinterpret_cast<daeElementRef*>(primitives.getRaw(i))->cast();
+    };
+    if (!primitives.getCount())
         return;
-    daeInt type = elements[0]->typeID();
-    for (size_t i = 0; i < elements.getCount(); i++)
-        mesh->getDocument()->removeElement(elements[i]);
+    daeInt type = elementAt(0)->typeID();
+    for (size_t i = 0; i < primitives.getCount(); i++)
+        mesh->getDocument()->removeElement(elementAt(i));
     auto& contents = getContents(mesh);
     daeElementRefArray others;
     for (size_t i = 0; i < contents.getCount(); i++) {
@@ -78,7 +80,7 @@ void removePrimitives(daeElement* mesh, daeArray& primitives)
             others.append(contents[i]);
     }
     contents = others;
-    elements.clear();
+    primitives.clear();
 }
 
 // What is known between the parser's calls. An element joins the document before its own children

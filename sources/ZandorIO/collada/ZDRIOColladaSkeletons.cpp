@@ -3,6 +3,7 @@
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
 
 #include <algorithm>
 
@@ -126,22 +127,37 @@ static ZDRNode* findJoint(const std::string& name, const ZDRIOColladaSkinnedNode
     return joint;
 }
 
+// What joints that aren't there follow. Skinners keep their joints: with a node above their own
+// among them, neither would ever go.
+static ZDRNode* findStandIn(ZDRNode* skeleton, ZDRNode* skinned)
+{
+    if (!ZDRNodeHasChildNode(skeleton, skinned))
+        return skeleton;
+    auto node = ZDRNodeCreate();
+    ZDRNodeAddChildNode(skeleton, node);
+    return node; // its parent keeps it
+}
+
 void ZDRIO_COLLADA_FinalizeSkinners(ZDRNode* root, ZDRIOColladaImport& import)
 {
     if (import.skinnedNodes.empty())
         return;
+    ZDREntityLockScene lock(root);
     NodeFinder finder(root, import);
     for (const auto& skinned : import.skinnedNodes) {
         auto skeletons = findSkeletons(skinned, finder, root);
         ZDRNode* common = skeletons[0];
         for (auto skeleton : skeletons)
             common = findCommonAncestor(common, skeleton);
+        ZDRNode* standIn = nullptr;
         auto joints = HBMutableArrayCreate();
         for (const auto& name : skinned.deformer->joints) {
             auto joint = findJoint(name, skinned, skeletons, finder);
-            if (!joint)
+            if (!joint) {
                 ZDRIOLogWarn("Failed to find the joint %s, the skeleton takes its place", name);
-            joints->append(joint ? joint : common);
+                standIn = standIn ? standIn : findStandIn(common, skinned.node);
+            }
+            joints->append(joint ? joint : standIn);
         }
         auto skinner = ZDRNodeGetSkinner(skinned.node);
         ZDRSkinnerSetSkeleton(skinner, common);

@@ -66,7 +66,7 @@ HBRef<VORNode> VORSkinner::skeleton() const
 {
     auto skinner = skinnerRef();
     ZDREntityLockScene lock(skinner);
-    return VORNode::nodeWithNodeRef(ZDRSkinnerGetSkeleton(skinner));
+    return VORNode::nodeWithNodeRef(ZDRSkinnerGetSkeleton(skinner).get());
 }
 
 void VORSkinner::setSkeleton(const HBRef<VORNode>& skeleton)

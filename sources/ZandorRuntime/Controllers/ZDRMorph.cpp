@@ -33,7 +33,8 @@ static HBRef<ZDRGenericSource> createWeights(int64_t count, std::span<const floa
     auto source = ZDRGenericSourceCreateMutable(accessor, true);
     ZDRSourceAccessorSetSource(accessor, source);
     auto numbers = static_cast<HBMutableData*>(ZDRGenericSourceGetData(source))->mutableBytes();
-    std::memcpy(numbers, known.data(), std::min(size_t(count), known.size()) * sizeof(float));
+    std::copy_n(
+        known.data(), std::min(size_t(count), known.size()), reinterpret_cast<float*>(numbers));
     return source;
 }
 

@@ -34,9 +34,9 @@ void ZDRSkinnerSetSkin(ZDRSkinner* skinner, ZDRSkin* skin)
     skinner->boxesChangeCount = skinner->bindChangeCount = 0;
 }
 
-ZDRNode* ZDRSkinnerGetSkeleton(const ZDRSkinner* skinner)
+HBRef<ZDRNode> ZDRSkinnerGetSkeleton(const ZDRSkinner* skinner)
 {
-    return skinner->skeleton;
+    return skinner->skeleton.get();
 }
 
 void ZDRSkinnerSetSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton)
@@ -79,7 +79,8 @@ static bool findJointsInClone(ZDRNode* old, ZDRNode* clone, NodePairs* pairs)
 bool ZDRSkinnerTransposeSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton)
 {
     NodePairs pairs;
-    if (!skinner->skeleton || !findJointsInClone(skinner->skeleton, skeleton, &pairs))
+    auto old = ZDRSkinnerGetSkeleton(skinner);
+    if (!old || !findJointsInClone(old, skeleton, &pairs))
         return false;
     auto joints = HBMutableArrayCreate();
     if (skinner->joints) {
@@ -390,10 +391,11 @@ static ZDRNode* commonAncestorOf(const HBArray* joints)
     return common ? common : static_cast<ZDRNode*>(joints->at(0));
 }
 
-static ZDRNode* archivedSkeletonOf(const ZDRSkinner* skinner)
+static HBRef<ZDRNode> archivedSkeletonOf(const ZDRSkinner* skinner)
 {
-    if (skinner->skeleton || !skinner->joints || !skinner->joints->count())
-        return skinner->skeleton;
+    auto skeleton = ZDRSkinnerGetSkeleton(skinner);
+    if (skeleton || !skinner->joints || !skinner->joints->count())
+        return skeleton;
     return commonAncestorOf(skinner->joints);
 }
 
@@ -404,7 +406,7 @@ static HBRef<HBObject> copyPropertyList(
     auto list = ZDREntityCopyPropertyList(skinner, library, options);
     if (!list)
         list = HBMutableDictionaryCreate();
-    int64_t skeletonID = ZDRLibraryGetEntryID(library, archivedSkeletonOf(skinner));
+    int64_t skeletonID = ZDRLibraryGetEntryID(library, archivedSkeletonOf(skinner).get());
     bool isComplete = skeletonID && skinner->skin && ZDRLibraryGetEntryID(library, skinner->skin);
     auto jointIDs = HBMutableArrayCreate();
     for (int64_t i = 0; skinner->joints && i < skinner->joints->count(); i++) {
@@ -474,7 +476,7 @@ static void fillLibrary(HBObject* object, ZDRLibrary* library, HBDictionary* opt
     }
     for (int64_t i = 0; skinner->joints && i < skinner->joints->count(); i++)
         ZDRLibraryAddEntry(library, skinner->joints->at(i));
-    if (ZDRNode* skeleton = archivedSkeletonOf(skinner))
+    if (auto skeleton = archivedSkeletonOf(skinner))
         ZDRLibraryAddEntry(library, skeleton);
 }
 

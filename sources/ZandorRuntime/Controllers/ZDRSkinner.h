@@ -19,8 +19,8 @@ struct ZDRSkinner : ZDREntity {
     static constexpr HBClass& kClass = kZDRSkinnerContextClass;
 
     HBRef<ZDRSkin> skin;
-    HBRef<ZDRNode> skeleton; // the root of the joints
-    HBRef<HBArray> joints;   // of ZDRNode, in the skin's order
+    HBWeak<ZDRNode> skeleton; // the root of the joints. It may be above the skinner's own node
+    HBRef<HBArray> joints;    // of ZDRNode, in the skin's order
     bool forcesSoftwareRendering = false;
     bool isMorphed = false; // the node has a morpher
 
@@ -49,7 +49,7 @@ HBRef<ZDRSkinner> ZDRSkinnerCreateCopy(ZDRSkinner* skinner); // shares skin and 
 
 ZDRSkin* ZDRSkinnerGetSkin(const ZDRSkinner* skinner);
 void ZDRSkinnerSetSkin(ZDRSkinner* skinner, ZDRSkin* skin);
-ZDRNode* ZDRSkinnerGetSkeleton(const ZDRSkinner* skinner);
+HBRef<ZDRNode> ZDRSkinnerGetSkeleton(const ZDRSkinner* skinner);
 void ZDRSkinnerSetSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton);
 HBArray* ZDRSkinnerGetJoints(const ZDRSkinner* skinner);
 void ZDRSkinnerSetJoints(ZDRSkinner* skinner, HBArray* joints);

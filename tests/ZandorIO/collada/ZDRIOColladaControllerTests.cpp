@@ -89,6 +89,19 @@ TEST(ZDRIOColladaSkins, FollowTheirJointsWhereverTheseAre)
     }
 }
 
+TEST(ZDRIOColladaSkins, HangOnTheSkeletonWhereAJointIsMissing)
+{
+    auto skin = makeSkin(kInfluences, "<Name_array id=\"jn\" count=\"2\">hip tail</Name_array>");
+    for (auto skeleton : {"scene", "legs"}) {
+        LogLines log;
+        auto text = colladaDocument(makeLibraries(skin), makeBody("s", skeleton) + kSkeleton);
+        auto scene = loadText(text).scene;
+        ASSERT_TRUE(scene);
+        EXPECT_EQ(log.take().size(), 1u);
+        EXPECT_LT(ZDRVector3Length(cornerOf(findNode(scene, "body")) - ZDRVector3{0, 1, 0}), 1e-6);
+    }
+}
+
 TEST(ZDRIOColladaSkins, HaveASkeletonForEachInstance)
 {
     auto instance = [](const char* name) {
