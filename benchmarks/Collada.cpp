@@ -1,5 +1,6 @@
 // Opening large COLLADA documents, beside assimp, and its lists of numbers, beside std::from_chars.
 
+#include "Host/Base/HBClock.h"
 #include "Host/Base/HBData.h"
 #include "ZandorIO/ZDRSceneSource.h"
 #include "ZandorIO/collada/ZDRIOColladaTypesInternal.h"
@@ -175,6 +176,34 @@ static void OpenEmptyNodes(benchmark::State& state)
     }
 }
 BENCHMARK(OpenEmptyNodes)->Arg(30000)->Arg(300000)->Unit(benchmark::kMillisecond);
+
+// Nodes side by side that show one mesh. "reading" is the time from the parsed document to the
+// scene, divided by that of parsing.
+static void OpenInstances(benchmark::State& state)
+{
+    std::string nodes;
+    for (int64_t i = 0; i < state.range(0); i++)
+        nodes += "<node id=\"n" + std::to_string(i)
+            + "\"><translate>1 2 3</translate><rotate>0 1 0 30</rotate><instance_geometry "
+              "url=\"#g\"/></node>";
+    auto text = makeDocument(makeField("g", 1, 1), nodes);
+    auto data = HBDataCreate(text.data(), int64_t(text.size()));
+    double parsing = 0, reading = 0;
+    for (auto _ : state) {
+        double start = HBClockNow(), parsed = start;
+        auto scene = ZDRSceneSourceCreateSceneAtIndex(ZDRSceneSourceCreateWithData(data).get(), 0,
+            nullptr, [&](float progress, ZDRSceneSourceStatus, HBError*, bool*) {
+                if (progress == 0.5f)
+                    parsed = HBClockNow();
+            });
+        if (!scene)
+            return state.SkipWithError("no scene");
+        parsing += parsed - start;
+        reading += HBClockNow() - parsed;
+    }
+    state.counters["reading"] = reading / parsing;
+}
+BENCHMARK(OpenInstances)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
 
 // Old tools write a list of indices for each polygon.
 static void OpenPolygons(benchmark::State& state)

@@ -58,6 +58,14 @@ daeElement* getChild(daeElement* element, std::string_view name)
 
 std::string getAttribute(daeElement* element, const char* name)
 {
+    // The model's own function prints texts into a stream.
+    if (auto attribute = element ? element->getAttributeObject(name) : nullptr) {
+        auto kind = attribute->getType()->getTypeEnum();
+        if (kind == daeAtomicType::StringRefType || kind == daeAtomicType::TokenType) {
+            auto text = *reinterpret_cast<daeString*>(attribute->getWritableMemory(element));
+            return text ? text : "";
+        }
+    }
     return element && element->hasAttribute(name) ? element->getAttribute(name) : "";
 }
 

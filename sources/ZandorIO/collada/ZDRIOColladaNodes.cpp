@@ -215,7 +215,7 @@ ZDRNode* ZDRIO_COLLADA_ReadNode(
         reader.readExtras(parent);
     ZDRLibraryAddEntryWithUniqueID(import.library,
         ZDRIO_COLLADA_CreateUniqueIDForEntity(element).get(), element->getId(), node);
-    if (getAttribute(element, "type") == "JOINT")
+    if (element->getType() == NODETYPE_JOINT)
         ZDRNodeSetIsJoint(node, true);
     ZDRNodeSetName(node, copyText(getAttribute(element, "name")).get());
     ZDRIO_COLLADA_ReadEntityID(element, node);

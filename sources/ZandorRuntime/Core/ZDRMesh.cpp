@@ -551,13 +551,13 @@ ZDRMeshSource* ZDRMeshGetElementPrimitiveNormalsAtIndex(ZDRMesh* mesh, int64_t i
 void ZDRMeshAddGeometry(ZDRMesh* mesh, ZDRGeometry* geometry)
 {
     std::lock_guard lock(mesh->geometriesMutex);
-    mesh->geometries.push_back(geometry);
+    mesh->geometries.set(geometry);
 }
 
 void ZDRMeshRemoveGeometry(ZDRMesh* mesh, ZDRGeometry* geometry)
 {
     std::lock_guard lock(mesh->geometriesMutex);
-    std::erase(mesh->geometries, geometry);
+    mesh->geometries.remove(geometry);
 }
 
 bool ZDRMeshIsShared(ZDRMesh* mesh)
@@ -570,7 +570,7 @@ static std::vector<HBRef<ZDRGeometry>> copyGeometries(ZDRMesh* mesh)
 {
     std::vector<HBRef<ZDRGeometry>> living;
     std::lock_guard lock(mesh->geometriesMutex);
-    for (ZDRGeometry* geometry : mesh->geometries) {
+    for (auto [geometry, nothing] : mesh->geometries) {
         if (geometry->tryRetain())
             living.push_back(HBRef<ZDRGeometry>::adopt(geometry));
     }

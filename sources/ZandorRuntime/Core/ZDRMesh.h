@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Host/Base/HBLock.h"
+#include "Host/Base/HBTable.h"
 #include "ZandorRuntime/Core/ZDRMeshEdgeAntialiasing.h"
 #include "ZandorRuntime/Core/ZDRMeshElement.h"
 #include "ZandorRuntime/Core/ZDRMeshSource.h"
@@ -41,7 +42,7 @@ struct ZDRMesh : ZDREntity {
 
     // Those that show the mesh, in any scene. Not retained.
     HBMutex geometriesMutex{"geometries of a mesh"};
-    std::vector<ZDRGeometry*> geometries;
+    HBTable<ZDRGeometry*> geometries;
 };
 
 HBRef<ZDRMesh> ZDRMeshCreate();
