@@ -220,8 +220,7 @@ static void makeCubics(ZDRAnimationStack* stack, double seconds, double time)
     static constexpr int kFewFrames = 3;
     ZDRAnimationRun& run = stack->run;
     const double* times = run.keys->times() + run.key;
-    if (!run.keys->hasCubics || run.timingFunction || run.key + 1 >= run.keys->count
-        || time < times[0])
+    if (!run.keys->hasCubics || run.timingFunction || run.key + 1 >= run.keys->count)
         return;
     double frameTime = seconds - (run.clock - run.startTime);
     double timePerSecond = run.cyclesPerSecond * run.keys->duration;
@@ -233,6 +232,8 @@ static void makeCubics(ZDRAnimationStack* stack, double seconds, double time)
     if (!ZDRKeyframesGetCubics(run.keys, run.key, length, stack->cubics))
         return;
     run.keyTime = seconds - (time - times[0]) * secondsPerTime;
+    if (run.key == 0 && times[0] > 0)
+        run.leadTime = float(times[0] * secondsPerTime * (1 - kNearAKey));
     run.cubicTime = std::min(length, run.cycleCount * cycleTime - run.keyTime) - kNearAKey;
 }
 
@@ -244,8 +245,8 @@ static bool moveToKey(ZDRAnimationStack* stack, double seconds, double* time)
     if (!run.keys || !ZDRAnimationRunGetEvaluationTime(run, seconds, time))
         return false;
     *time *= run.keys->duration;
-    run.key = ZDRKeyframesFindKey(run.keys, *time, run.key);
-    run.cubicTime = 0;
+    run.key = int32_t(ZDRKeyframesFindKey(run.keys, *time, run.key));
+    run.cubicTime = run.leadTime = 0;
     makeCubics(stack, seconds, *time);
     return true;
 }
@@ -259,7 +260,8 @@ static void beginRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
     auto keys = animation && animation->controller
         ? ZDRKeyframeControllerCopyKeyframes(animation->controller)
         : nullptr;
-    if (!keys || !keys->count || ZDRSizeOfBaseType(keys->baseType) != stack->valueLength)
+    if (!keys || !keys->count || keys->count > INT32_MAX
+        || ZDRSizeOfBaseType(keys->baseType) != stack->valueLength)
         return;
     double cycleCount = animation->repeatCount == 0 ? 1 : animation->repeatCount;
     stack->run = {.startTime = node->startTime,
@@ -288,7 +290,7 @@ static bool applyRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
     double clock = stack->sceneTimeBased ? manager->sceneTime : manager->systemTime;
     double seconds = clock - run.startTime, t = seconds - run.keyTime, time;
     ZDRValueBytes value;
-    if (t > kNearAKey && t < run.cubicTime)
+    if (t > kNearAKey - run.leadTime && t < run.cubicTime)
         evaluateCubics(stack->cubics, t, &value);
     else if (!moveToKey(stack, seconds, &time)
         || !ZDRKeyframesEvaluate(run.keys, false, false, value.bytes, time, run.key))

@@ -23,7 +23,8 @@ struct ZDRAnimationRun {
     double cyclesPerSecond = 0;
     double cycleCount = 0;
     HBRef<ZDRTimingFunction> timingFunction;
-    int64_t key = 0;
+    int32_t key = 0;
+    float leadTime = 0; // for so long the cubics from the first key hold before it, too
 };
 
 // All nodes that animate one value, evaluated from the bottom up. The record of a frame: what it
