@@ -198,8 +198,10 @@ void HBObject::die() const
     if (old & kWeak)
         HBWeakBox::clear(this);
     auto self = const_cast<HBObject*>(this);
-    if (auto finalize = inherited(this, &HBClass::finalize))
-        finalize(self);
+    for (const HBClass* type = objectClass(); type; type = type->base) {
+        if (type->finalize)
+            type->finalize(self);
+    }
     self->destroy();
 }
 

@@ -23,8 +23,8 @@ struct HBClass {
     HBRef<HBObject> (*create)() = nullptr; // HBCreateInstance<T>, for creation by type id
 
     void (*init)(HBObject*) = nullptr; // after construction, before anyone else sees the object
-    // After the last release, on its thread, with all fields whole. The destructor comes after it.
-    // A derived type's function calls that of its base itself.
+    // After the last release, on its thread, with all fields whole: first the type's own function,
+    // then those of its bases, then the destructor.
     void (*finalize)(HBObject*) = nullptr;
     bool (*equal)(const HBObject*, const HBObject*) = nullptr; // two objects of one class family
     size_t (*hash)(const HBObject*) = nullptr;

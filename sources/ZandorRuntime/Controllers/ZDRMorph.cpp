@@ -244,7 +244,6 @@ void ZDRMorphUpdate(ZDRMorph* morph, ZDRMesh* base, ZDRMesh* morphed)
 static void finalize(HBObject* object)
 {
     ZDRMorphSetWeightsSource(static_cast<ZDRMorph*>(object), nullptr);
-    ZDREntityHBFinalize(object);
 }
 
 static HBRef<HBString> copyDescription(const HBObject*)

@@ -485,7 +485,6 @@ static void fillLibrary(HBObject* object, ZDRLibrary* library, HBDictionary* opt
 static void finalize(HBObject* object)
 {
     ZDRSkinnerSetSkin(static_cast<ZDRSkinner*>(object), nullptr);
-    ZDREntityHBFinalize(object);
 }
 
 static HBRef<HBString> copyDescription(const HBObject*)

@@ -20,7 +20,12 @@
 
 #include <cassert>
 
-constinit HBClass kZDREntityContextClass{.name = "ZDREntity", .finalize = ZDREntityHBFinalize};
+static void finalize(HBObject* object)
+{
+    ZDREntityRemoveAllAnimations(static_cast<ZDREntity*>(object));
+}
+
+constinit HBClass kZDREntityContextClass{.name = "ZDREntity", .finalize = finalize};
 
 HBString* const kZDRNameKey = "kNameKey"_hb;
 HBString* const kZDRAnimationsKey = "kAnimationsKey"_hb;
@@ -262,12 +267,24 @@ void ZDRSetSceneID(ZDREntity* entity, uint64_t sceneID)
         ZDREntityAddAnimationsIntoScene(entity, scene);
 }
 
-static void unlockAndRelease(ZDRScene* scene)
+void ZDREntityLockScene::lock(HBRef<ZDRScene> found)
 {
-    if (!scene)
-        return;
-    ZDRSceneUnlock(scene);
-    HBRelease(scene);
+    scene = std::move(found);
+    if (scene)
+        return ZDRSceneLock(scene);
+    // Whoever has locked a scene or takes one apart must not wait for a flush, which may want it.
+    keepsFlushesOut = !ZDRSceneIsLockedHere() && !ZDRSceneIsEndingHere();
+    if (keepsFlushesOut)
+        ZDRTransactionLock();
+}
+
+void ZDREntityLockScene::unlock()
+{
+    if (std::exchange(keepsFlushesOut, false))
+        ZDRTransactionUnlock();
+    if (scene)
+        ZDRSceneUnlock(scene);
+    scene = nullptr;
 }
 
 ZDREntityLockScene::ZDREntityLockScene(const HBObject* object)
@@ -275,27 +292,17 @@ ZDREntityLockScene::ZDREntityLockScene(const HBObject* object)
     if (!HBTypeIsZDREntity(object))
         return;
     auto entity = static_cast<const ZDREntity*>(object);
-    // The entity may move to another scene while this thread waits for the lock of its present one.
-    do {
-        auto current = ZDRSceneGetSceneToLock(entity);
-        if (!current) {
-            // Whoever has the lock of a scene must not wait for a flush, which wants it, too.
-            keepsFlushesOut = !scene && !ZDRSceneIsLockedHere();
-            if (keepsFlushesOut)
-                ZDRTransactionLock();
-            return;
-        }
-        unlockAndRelease(std::exchange(scene, nullptr));
-        ZDRSceneLock(current);
-        scene = current.leak();
-    } while (ZDRGetSceneID(entity) != ZDRGetSceneID(scene));
+    uint64_t sceneID;
+    do { // while this thread waits for the lock, the entity may move to another scene
+        unlock();
+        sceneID = ZDRGetSceneID(entity);
+        lock(ZDRSceneGetSceneToLock(entity));
+    } while (ZDRGetSceneID(entity) != sceneID);
 }
 
 ZDREntityLockScene::~ZDREntityLockScene()
 {
-    if (keepsFlushesOut)
-        ZDRTransactionUnlock();
-    unlockAndRelease(scene);
+    unlock();
 }
 
 // Shader modifiers
@@ -596,9 +603,4 @@ HBRef<HBMutableDictionary> ZDREntityCopyPropertyList(
     }
     list->set("attributes"_hb, archived);
     return list;
-}
-
-void ZDREntityHBFinalize(HBObject* object)
-{
-    ZDREntityRemoveAllAnimations(static_cast<ZDREntity*>(object));
 }

@@ -97,7 +97,10 @@ public:
     ZDREntityLockScene& operator=(const ZDREntityLockScene&) = delete;
 
 private:
-    ZDRScene* scene = nullptr; // retained
+    void lock(HBRef<ZDRScene> found);
+    void unlock();
+
+    HBRef<ZDRScene> scene;
     bool keepsFlushesOut = false;
 };
 
@@ -140,6 +143,3 @@ bool ZDREntityInitWithPropertyList(ZDREntity* entity, const HBDictionary* list);
 void ZDREntityCheckArchivedAttributes(ZDREntity* entity);
 HBRef<HBMutableDictionary> ZDREntityCopyPropertyList(
     ZDREntity* entity, ZDRLibrary* library, HBDictionary* options);
-
-// The head's share of every finalizer.
-void ZDREntityHBFinalize(HBObject* entity);

@@ -35,6 +35,14 @@ static HBObject* searchByID(HBObject* source, HBObject* identifier)
     return isIt ? source : nullptr;
 }
 
+static void finalize(HBObject* object)
+{
+    // The accessor may live on.
+    auto source = static_cast<ZDRGenericSource*>(object);
+    if (source->accessor && source->accessor->source == source)
+        source->accessor->source = nullptr;
+}
+
 static constexpr ZDRProtocolWords protocols{
     .setValue = setValue,
     .resolveModelPath = ZDRResolveSourceIndexPath,
@@ -48,7 +56,7 @@ constinit HBClass kZDRGenericSourceContextClass{
     .name = "ZDRGenericSource",
     .base = &kZDREntityContextClass,
     .create = HBCreateInstance<ZDRGenericSource>,
-    .finalize = ZDRGenericSourceHBFinalize,
+    .finalize = finalize,
     .copyDescription = copyDescription,
     .protocols = &protocols,
 };
@@ -56,15 +64,6 @@ constinit HBClass kZDRGenericSourceContextClass{
 uint32_t ZDRGenericSourceGetTypeID()
 {
     return ZDRTypeRegister(kZDRGenericSourceContextClass);
-}
-
-void ZDRGenericSourceHBFinalize(HBObject* object)
-{
-    // The accessor may live on.
-    auto source = static_cast<ZDRGenericSource*>(object);
-    if (source->accessor && source->accessor->source == source)
-        source->accessor->source = nullptr;
-    ZDREntityHBFinalize(object);
 }
 
 // Making

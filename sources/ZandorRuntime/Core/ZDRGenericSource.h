@@ -78,4 +78,3 @@ HBRef<HBObject> ZDRGenericSourceCopyPropertyList(
     HBObject* source, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error);
 bool ZDRGenericSourceFinalizeDeserialization(
     HBObject* source, ZDRLibrary* library, HBObject* list, HBRef<HBError>* error);
-void ZDRGenericSourceHBFinalize(HBObject* source);

@@ -42,14 +42,13 @@ void ZDRGeometryInit(ZDRGeometry* geometry)
     geometry->bindInfos = HBMutableArrayCreate();
 }
 
-void ZDRGeometryHBFinalize(HBObject* object)
+static void finalize(HBObject* object)
 {
     ZDRNotificationCenterPostNotification(
         ZDRNotificationCenterGetSharedInstance(), kZDRNotificationGeometryWillDie, object);
     auto geometry = static_cast<ZDRGeometry*>(object);
     if (geometry->mesh)
         ZDRMeshRemoveGeometry(geometry->mesh, geometry);
-    ZDREntityHBFinalize(object);
 }
 
 HBRef<HBString> ZDRGeometryHBCopyFormatDescription(const HBObject* object)
@@ -155,7 +154,7 @@ constinit HBClass kZDRGeometryContextClass{
     .base = &kZDREntityContextClass,
     .create = HBCreateInstance<ZDRGeometry>,
     .init = initialize,
-    .finalize = ZDRGeometryHBFinalize,
+    .finalize = finalize,
     .copyDescription = ZDRGeometryHBCopyFormatDescription,
     .protocols = &protocols,
 };

@@ -11,7 +11,6 @@ void ZDRGeometryBoundingBoxDidUpdate(ZDRGeometry* geometry);
 void ZDRGeometryExchangeMesh(ZDRGeometry* geometry, ZDRMesh* mesh);
 
 // Callbacks of the class record, for derived types that add to them.
-void ZDRGeometryHBFinalize(HBObject* geometry);
 HBRef<HBString> ZDRGeometryHBCopyFormatDescription(const HBObject* geometry);
 void ZDRGeometryResolveModelPath(HBObject* geometry, ZDRModelPath path, ZDRModelInfo* result);
 HBRef<HBArray> ZDRGeometryCopyInstanceVariables(HBObject* geometry);

@@ -31,7 +31,6 @@ static void finalize(HBObject* object)
 {
     // The cache of images and the GPU's resources must forget the address before it is free.
     ZDRNotificationCenterPostWillDie(kZDRNotificationImageWillDie, object);
-    ZDREntityHBFinalize(object);
 }
 
 static HBRef<HBString> copyDescription(const HBObject* image)

@@ -24,7 +24,6 @@ static void finalize(HBObject* object)
     auto material = static_cast<ZDRMaterial*>(object);
     for (int32_t kind = 0; kind < int32_t(std::size(material->profiles)); kind++)
         ZDRMaterialRemoveProfile(material, kind);
-    ZDREntityHBFinalize(material);
 }
 
 static HBRef<HBString> copyDescription(const HBObject* object)

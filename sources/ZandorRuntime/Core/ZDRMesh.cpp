@@ -21,7 +21,6 @@ static void finalize(HBObject* object)
     auto mesh = static_cast<ZDRMesh*>(object);
     postWillDie(mesh);
     ZDRMeshFreeEdgeAntialiasingCacheIfNeeded(mesh);
-    ZDREntityHBFinalize(mesh);
 }
 
 static HBRef<HBArray> copyInstanceVariables(HBObject* object)

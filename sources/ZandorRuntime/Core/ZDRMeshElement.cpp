@@ -32,7 +32,6 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 static void finalize(HBObject* element)
 {
     ZDRNotificationCenterPostWillDie(kZDRNotificationMeshElementWillDie, element);
-    ZDREntityHBFinalize(element);
 }
 
 static constexpr ZDRProtocolWords protocols{

@@ -34,7 +34,6 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 static void finalize(HBObject* source)
 {
     ZDRNotificationCenterPostWillDie(kZDRNotificationMeshSourceWillDie, source);
-    ZDRGenericSourceHBFinalize(source);
 }
 
 static constexpr ZDRProtocolWords protocols{

@@ -56,8 +56,6 @@ static void finalize(HBObject* object)
         else
             ZDRLogErr("inconsistency in scene graph found in ZDRNode finalize");
     }
-    ZDRNodeFreeLevelOfDetailTable(node);
-    ZDREntityHBFinalize(node);
 }
 
 static HBRef<HBString> copyDescription(const HBObject* object)

@@ -2,9 +2,11 @@
 
 #include "ZandorRuntime/Core/ZDREntity.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
+#include "ZandorRuntime/Foundation/ZDRMemory.h"
 #include "ZandorRuntime/Math/ZDRAABB.h"
 
 #include <functional>
+#include <memory>
 
 struct HBCallable;
 struct ZDRAnimatableParamController;
@@ -73,7 +75,7 @@ struct ZDRNode : ZDREntity {
     union {
         ZDRAABB box; // of the node and its descendants, or of a leaf, in its own space
     };
-    ZDRNodeLODTable* levelOfDetailTable = nullptr; // owned
+    std::unique_ptr<ZDRNodeLODTable, ZDRFreed> levelOfDetailTable; // null without levels
 
 protected:
     ZDRNode();

@@ -255,15 +255,9 @@ bool ZDRNodeHasGeometryLOD(const ZDRNode* node)
     return node->flags & kZDRNodeHasLevelsOfDetail;
 }
 
-void ZDRNodeFreeLevelOfDetailTable(ZDRNode* node)
-{
-    std::free(std::exchange(node->levelOfDetailTable, nullptr));
-    ZDRNodeSetFlag(node, kZDRNodeHasLevelsOfDetail, false);
-}
-
 static bool hasElementsInLevelsOfDetail(const ZDRNode* node)
 {
-    const ZDRNodeLODTable* table = node->levelOfDetailTable;
+    const ZDRNodeLODTable* table = node->levelOfDetailTable.get();
     for (int i = 0; table && i < table->levelCount; i++) {
         if (table->levels()[i].span)
             return true;
@@ -271,11 +265,13 @@ static bool hasElementsInLevelsOfDetail(const ZDRNode* node)
     return false;
 }
 
-static ZDRNodeLODTable* createLevelOfDetailTable(const HBArray* levels)
+static std::unique_ptr<ZDRNodeLODTable, ZDRFreed> createLevelOfDetailTable(const HBArray* levels)
 {
+    if (!levels || !levels->count())
+        return nullptr;
     auto count = uint16_t(std::min<int64_t>(levels->count(), UINT16_MAX));
-    auto table = static_cast<ZDRNodeLODTable*>(
-        std::calloc(1, sizeof(ZDRNodeLODTable) + count * sizeof(ZDRNodeLODLevel)));
+    std::unique_ptr<ZDRNodeLODTable, ZDRFreed> table(static_cast<ZDRNodeLODTable*>(
+        std::calloc(1, sizeof(ZDRNodeLODTable) + count * sizeof(ZDRNodeLODLevel))));
     if (!table)
         throw std::bad_alloc();
     table->levelCount = count;
@@ -293,12 +289,9 @@ void ZDRNodeGeometryLODDidUpdate(ZDRNode* node)
     if (leavesRendering)
         ZDREnginePipelineRemoveNodeFromRendering(ZDRSceneGetEnginePipeline(scene), node);
 
-    ZDRNodeFreeLevelOfDetailTable(node);
-    const HBArray* levels = node->geometry ? ZDRGeometryGetLOD(node->geometry) : nullptr;
-    if (levels && levels->count()) {
-        node->levelOfDetailTable = createLevelOfDetailTable(levels);
-        ZDRNodeSetFlag(node, kZDRNodeHasLevelsOfDetail, true);
-    }
+    node->levelOfDetailTable =
+        createLevelOfDetailTable(node->geometry ? ZDRGeometryGetLOD(node->geometry) : nullptr);
+    ZDRNodeSetFlag(node, kZDRNodeHasLevelsOfDetail, node->levelOfDetailTable != nullptr);
     ZDRScenePostPipelineEvent(scene, kZDRPipelineEventAttachment, node, kZDRGeometryKey);
     if (leavesRendering)
         ZDRScenePostPipelineEvent(scene, kZDRPipelineEventNodeShown, node);

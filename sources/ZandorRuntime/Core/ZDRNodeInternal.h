@@ -22,8 +22,6 @@ void ZDRNodeUpdateVisibility(ZDRNode* node, ZDRNodeAppearance appearance);
 // Hands the node's constraints and image filters to the scene.
 void ZDRNodeRegisterWithScene(ZDRNode* node, ZDRScene* scene);
 
-void ZDRNodeFreeLevelOfDetailTable(ZDRNode* node);
-
 inline void ZDRNodeSetFlag(ZDRNode* node, ZDRNodeFlag flag, bool on)
 {
     node->flags = (node->flags & ~flag) | (on ? uint32_t(flag) : 0);

@@ -172,7 +172,7 @@ static void finalize(HBObject* object)
     scene->filteredNodes = nullptr;
     scene->enginePipeline = nullptr;
     scene->background = nullptr;
-    ZDREntityHBFinalize(scene);
+    ZDREntityRemoveAllAnimations(scene);
     scene->attributes = nullptr;
     completeEnd(scene);
 }

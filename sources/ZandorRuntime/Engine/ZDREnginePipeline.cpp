@@ -173,7 +173,7 @@ template <class Block> static void forEachElement(Pipeline* pipeline, ZDRNode* n
             block(ZDRRendererElementStoreGetElementInSpanAtIndex(pipeline->elementStore, span, i));
     };
     visit(node->rendererElementSpan);
-    const ZDRNodeLODTable* table = node->levelOfDetailTable;
+    const ZDRNodeLODTable* table = node->levelOfDetailTable.get();
     for (int i = 0; table && i < table->levelCount; i++)
         visit(table->levels()[i].span);
 }

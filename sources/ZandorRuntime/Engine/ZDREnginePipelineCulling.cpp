@@ -62,7 +62,7 @@ static void pushElements(Culling& culling, ZDRNode* node)
     if (node->flags & kZDRNodeHasFilters && !(node->flags & kZDRNodeHasRendererDelegate))
         count--; // the last one shows what the filters have made
     if (node->flags & kZDRNodeHasLevelsOfDetail && node->levelOfDetailTable) {
-        if (int32_t level = chooseLevel(culling, node, node->levelOfDetailTable)) {
+        if (int32_t level = chooseLevel(culling, node, node->levelOfDetailTable.get())) {
             span = node->levelOfDetailTable->levels()[level - 1].span;
             count = ZDRRendererElementSpanGetCount(span);
         }

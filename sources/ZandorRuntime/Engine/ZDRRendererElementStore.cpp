@@ -293,7 +293,7 @@ static void addSingleElement(Store* store, Span span, ZDRNode* node, ZDRNodeRend
 
 void ZDRRendererElementStoreAllocateSpanForNodeGeometryLOD(Store* store, ZDRNode* node)
 {
-    ZDRNodeLODTable* table = node->levelOfDetailTable;
+    ZDRNodeLODTable* table = node->levelOfDetailTable.get();
     HBRef<HBArray> levels = node->geometry ? ZDRGeometryGetLOD(node->geometry) : nullptr;
     for (int64_t i = 0; table && levels && i < table->levelCount; i++) {
         auto level = levels->at<ZDRLOD>(i);
@@ -340,7 +340,7 @@ static void releaseSpan(Store* store, Span span)
 void ZDRRendererElementStoreDeallocateSpanForNode(Store* store, ZDRNode* node)
 {
     releaseSpan(store, std::exchange(node->rendererElementSpan, 0));
-    ZDRNodeLODTable* table = node->levelOfDetailTable;
+    ZDRNodeLODTable* table = node->levelOfDetailTable.get();
     for (int i = 0; table && i < table->levelCount; i++) {
         releaseSpan(store, table->levels()[i].span);
         table->levels()[i].span = 0;

@@ -12,7 +12,6 @@ constinit HBClass kZDRFXCLKernelContextClass{
     .name = "ZDRFXCLKernel",
     .base = &kZDRFXProgramContextClass,
     .create = HBCreateInstance<ZDRFXCLKernel>,
-    .finalize = ZDRFXProgramHBFinalize,
     .copyDescription = copyDescription,
 };
 

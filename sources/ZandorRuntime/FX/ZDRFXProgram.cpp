@@ -2,18 +2,17 @@
 
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 
-void ZDRFXProgramHBFinalize(HBObject* object)
+static void finalize(HBObject* object)
 {
     auto program = static_cast<ZDRFXProgram*>(object);
     ZDRNotificationCenterPostWillDie(kZDRNotificationProgramWillDie, program);
     program->delegate = nullptr;
-    ZDREntityHBFinalize(program);
 }
 
 constinit HBClass kZDRFXProgramContextClass{
     .name = "ZDRFXProgram",
     .base = &kZDREntityContextClass,
-    .finalize = ZDRFXProgramHBFinalize,
+    .finalize = finalize,
 };
 
 void ZDRFXProgramInitialize(ZDRFXProgram* program)

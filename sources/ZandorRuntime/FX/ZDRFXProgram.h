@@ -31,5 +31,3 @@ bool ZDRFXProgramIsClientProgram(const ZDRFXProgram* program);
 void ZDRFXProgramSetClientProgram(ZDRFXProgram* program, bool flag);
 bool ZDRFXProgramIsOpaque(const ZDRFXProgram* program);
 void ZDRFXProgramSetOpaque(ZDRFXProgram* program, bool flag);
-
-void ZDRFXProgramHBFinalize(HBObject* program); // the base's share of every finalizer

@@ -20,6 +20,11 @@ inline void ZDRFree(void* block)
     std::free(block);
 }
 
+// std::unique_ptr<T, ZDRFreed> owns such a block.
+struct ZDRFreed {
+    void operator()(void* block) const { ZDRFree(block); }
+};
+
 inline void ZDRStaticArrayApplyFunction(
     void* const* words, int64_t count, void (*function)(void* word, void* context), void* context)
 {

@@ -232,7 +232,6 @@ constinit HBClass kZDRFloorContextClass{
     .base = &kZDRGeometryContextClass,
     .create = HBCreateInstance<ZDRFloor>,
     .init = initialize,
-    .finalize = ZDRGeometryHBFinalize,
     .copyDescription = copyDescription,
     .protocols = &protocols,
 };

@@ -192,10 +192,10 @@ static void initialize(HBObject* object)
     ZDRGeometrySetValidationCallBack(geometry, validate);
 }
 
-static void finalize(HBObject* object)
+// While it is finalized, observers may still ask for the mesh.
+ZDRParametricGeometry::~ZDRParametricGeometry()
 {
-    ZDRGeometryHBFinalize(object); // whose observers may still ask for the mesh
-    release(std::exchange(static_cast<ZDRParametricGeometry*>(object)->sharedMesh, nullptr));
+    ::release(sharedMesh);
 }
 
 static void setValue(HBObject* object, void* address, const void* bytes, int64_t length)
@@ -261,7 +261,6 @@ constinit HBClass kZDRParametricGeometryContextClass{
     .base = &kZDRGeometryContextClass,
     .create = HBCreateInstance<ZDRParametricGeometry>,
     .init = initialize,
-    .finalize = finalize,
     .copyDescription = ZDRGeometryHBCopyFormatDescription,
     .protocols = &protocols,
 };

@@ -66,6 +66,9 @@ struct ZDRParametricGeometry : ZDRGeometry {
     ZDRSharedMesh* sharedMesh = nullptr; // null when its mesh is no shared one
     bool isRefused = false;              // these parameters make no mesh
     bool needsTangents = false;          // a material has asked for them
+
+protected:
+    ~ZDRParametricGeometry();
 };
 
 uint32_t ZDRParametricGeometryGetTypeID();

@@ -1,7 +1,8 @@
 #include "ZandorRuntime/Transactions/ZDRCommandQueue.h"
 
-#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Transactions/ZDRTransactionInternal.h"
 
+#include <cassert>
 #include <iterator>
 
 constinit HBClass kZDRCommandQueueContextClass{.name = "ZDRCommandQueue"};
@@ -13,6 +14,7 @@ HBRef<ZDRCommandQueue> ZDRCommandQueueCreate()
 
 ZDRCommandQueue* ZDRCommandQueueGetSharedInstance()
 {
+    assert(kZDRTransactionQueueMutex.isHeld());
     static ZDRCommandQueue* queue = ZDRCommandQueueCreate().leak();
     return queue;
 }

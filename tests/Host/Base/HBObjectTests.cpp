@@ -11,9 +11,11 @@
 #include <vector>
 
 static void finalizeThing(HBObject* object);
+static void finalizeDerived(HBObject* object);
 
 static constinit HBClass thingClass{.name = "Thing", .finalize = finalizeThing};
-static constinit HBClass derivedClass{.name = "Derived", .base = &thingClass};
+static constinit HBClass derivedClass{
+    .name = "Derived", .base = &thingClass, .finalize = finalizeDerived};
 static constinit HBClass otherClass{.name = "Other"};
 
 namespace {
@@ -63,6 +65,12 @@ static void finalizeThing(HBObject* object)
     }
     HBNotificationPost("ThingWillDie"_hb, thing);
     finalizedCount++;
+}
+
+// Comes first; the destructor sees that the base's came, too.
+static void finalizeDerived(HBObject* object)
+{
+    EXPECT_FALSE(static_cast<Thing*>(object)->finalized);
 }
 
 // The object of a post may be dying: keeping it for a while changes nothing.

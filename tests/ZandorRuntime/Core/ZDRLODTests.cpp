@@ -37,7 +37,7 @@ TEST(ZDRLOD, LiesInATableOfTheNode)
         0xcd, 0xcc, 0xcc, 0x3d, 0, 0, 0, 0, 0, 0, 0, 0, // 0.1f
         0x00, 0x00, 0x40, 0x40, 0, 0, 0, 0, 0, 0, 0, 0, // 3.0f
     };
-    EXPECT_EQ(std::memcmp(node->levelOfDetailTable, expected, sizeof expected), 0);
+    EXPECT_EQ(std::memcmp(node->levelOfDetailTable.get(), expected, sizeof expected), 0);
 
     ZDRGeometrySetLOD(geometry, nullptr);
     EXPECT_FALSE(ZDRNodeHasGeometryLOD(node));
