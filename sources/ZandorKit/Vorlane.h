@@ -35,6 +35,7 @@
 #include "ZandorKit/classes/VORPrimitiveOptions.h"
 #include "ZandorKit/classes/VORPyramid.h"
 #include "ZandorKit/classes/VORScene.h"
+#include "ZandorKit/classes/VORSceneSource.h"
 #include "ZandorKit/classes/VORSceneSourceKeys.h"
 #include "ZandorKit/classes/VORShape.h"
 #include "ZandorKit/classes/VORSkinner.h"

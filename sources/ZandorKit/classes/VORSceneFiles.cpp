@@ -3,32 +3,10 @@
 #include "Host/Base/HBFile.h"
 #include "ZandorIO/ZDRSceneArchive.h"
 #include "ZandorKit/classes/VORSceneInternal.h"
+#include "ZandorKit/classes/VORSceneSource.h"
 #include "ZandorKit/classes/VORSceneSourceKeys.h"
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
-
-// Of the given class. The last error says why there is none.
-static HBRef<VORScene> load(const HBRef<ZDRSceneSource>& source, const HBRef<HBDictionary>& options,
-    HBRef<HBError>* error, VORClass& type)
-{
-    int64_t index = 0;
-    if (options)
-        VORUnboxInteger(options->get(VORSceneSourceSceneIndexKey), &index);
-    HBRef<HBError> lastError;
-    auto scene = ZDRSceneSourceCreateSceneAtIndex(
-        source, index, options, [&](float, ZDRSceneSourceStatus, HBError* reported, bool*) {
-            if (reported)
-                lastError = reported;
-        });
-    if (!scene) {
-        if (error)
-            *error = lastError;
-        return nullptr;
-    }
-    auto loaded = HBCast<VORScene>(VORAnimatable::withCoreObject(type, scene));
-    loaded->setLibrary(ZDRSceneSourceGetLibrary(source));
-    return loaded;
-}
 
 static HBRef<HBDictionary> withIndex(const HBRef<HBDictionary>& options, int64_t index)
 {
@@ -40,7 +18,8 @@ static HBRef<HBDictionary> withIndex(const HBRef<HBDictionary>& options, int64_t
 HBRef<VORScene> VORScene::sceneWithURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options,
     HBRef<HBError>* error, VORClass& type)
 {
-    return url ? load(ZDRSceneSourceCreateWithURL(url), options, error, type) : nullptr;
+    auto source = VORSceneSource::sceneSourceWithURL(url, options);
+    return source ? source->sceneWithOptions(options, error, type) : nullptr;
 }
 
 HBRef<VORScene> VORScene::sceneWithURL(
@@ -52,7 +31,8 @@ HBRef<VORScene> VORScene::sceneWithURL(
 HBRef<VORScene> VORScene::sceneWithData(
     const HBRef<HBData>& data, const HBRef<HBDictionary>& options, VORClass& type)
 {
-    return data ? load(ZDRSceneSourceCreateWithData(data), options, nullptr, type) : nullptr;
+    auto source = VORSceneSource::sceneSourceWithData(data, options);
+    return source ? source->sceneWithOptions(options, nullptr, type) : nullptr;
 }
 
 HBRef<VORScene> VORScene::sceneWithData(

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "Host/Base/HBArrayOf.h"
+#include "ZandorIO/ZDRSceneSource.h"
+#include "ZandorKit/classes/VORScene.h"
+
+extern VORClass kVORSceneSourceClass;
+
+// Called while a scene loads, on the loading thread, with the progress from 0 to 1. An error comes
+// with the status -1. Setting *stop to true abandons the load; loading another scene never ends.
+using VORSceneSourceStatusHandler = ZDRSceneSourceStatusBlock;
+
+// A document with a scene, and what can be found in it by the identifiers that it uses. What needs
+// the scene loads it first. Options are those of VORSceneSourceKeys.h.
+struct VORSceneSource : VORObject {
+    static constexpr VORClass& kClass = kVORSceneSourceClass;
+
+    // A document on the web is fetched from now on, in the background.
+    static HBRef<VORSceneSource> sceneSourceWithURL(
+        const HBRef<HBURL>& url, const HBRef<HBDictionary>& options = nullptr);
+    static HBRef<VORSceneSource> sceneSourceWithData(
+        const HBRef<HBData>& data, const HBRef<HBDictionary>& options = nullptr);
+
+    // Null after an error. The scene of the last load when the options are the same. The last
+    // argument is for scene classes of an application.
+    HBRef<VORScene> sceneWithOptions(const HBRef<HBDictionary>& options = nullptr,
+        HBRef<HBError>* error = nullptr, VORClass& type = kVORSceneClass);
+    HBRef<VORScene> sceneWithOptions(const HBRef<HBDictionary>& options,
+        const VORSceneSourceStatusHandler& handler, VORClass& type = kVORSceneClass);
+    HBRef<VORScene> sceneAtIndex(int64_t index, const HBRef<HBDictionary>& options = nullptr,
+        HBRef<HBError>* error = nullptr);
+    int64_t sceneCount() const; // 1
+
+    // The public object for what the document calls by that identifier, null when there is none or
+    // it is of another class:  source->entryWithIdentifier<VORNode>("hook"_hb)
+    // An image is an HGImage, or the HBURL it comes from; an animation is an HCAnimation.
+    HBRef<HBObject> entryWithIdentifier(const HBRef<HBString>& identifier, HBClass& type);
+    template <class T> HBRef<T> entryWithIdentifier(const HBRef<HBString>& identifier)
+    {
+        return HBCast<T>(entryWithIdentifier(identifier, T::kClass));
+    }
+    HBArrayOf<HBString> identifiersOfEntriesWithClass(HBClass& type);
+    // Those for which the test is true. Setting *stop to true ends the search.
+    HBArrayOf<HBObject> entriesPassingTest(
+        const std::function<bool(HBObject* entry, HBString* identifier, bool* stop)>& test);
+
+    // What the document says of itself, and the memory that its geometries and textures take.
+    HBRef<HBObject> propertyForKey(const HBRef<HBString>& key);
+    HBRef<HBDictionary> copyPropertiesAtIndex(
+        int64_t index, const HBRef<HBDictionary>& options = nullptr) const;
+
+    // The last thing that is wrong with a COLLADA document, or null.
+    HBRef<HBError> performConsistencyCheck() const;
+
+    HBRef<HBURL> url() const;
+    HBRef<HBData> data() const;
+    HBRef<ZDRSceneSource> sceneSourceRef() const;
+    HBRef<ZDRLibrary> library() const; // of the last load
+    int32_t sourceStatus() const;      // 0
+
+    static HBArrayOf<HBString> sceneTypes();     // "model/vnd.collada+xml"
+    static HBArrayOf<HBString> sceneFileTypes(); // "dae"
+
+    HBRef<HBObject> coreObject() const override;
+    HBRef<HBString> description() const override;
+
+protected:
+    VORSceneSource(HBRef<ZDRSceneSource> source, const HBRef<HBDictionary>& options);
+
+private:
+    HBRef<ZDRScene> createSceneRef(
+        const HBRef<HBDictionary>& options, const VORSceneSourceStatusHandler& handler);
+    ZDRLibrary* loadedLibrary();
+};
