@@ -49,3 +49,4 @@
 #include "ZandorKit/materials/VORMaterial.h"
 #include "ZandorKit/materials/VORMaterialAttachment.h"
 #include "ZandorKit/materials/VORProceduralContents.h"
+#include "ZandorKit/utils/VORImageConversions.h"
