@@ -417,6 +417,46 @@ TEST_P(VORRenderers, ShowTexturesOfTheProgram)
     EXPECT_EQ(redPart(first->copySnapshotWithSize({64, 64})), upperHalf);
 }
 
+// To the right, left, up, down, behind the eye and ahead of it.
+static constexpr uint32_t kSides[] = {
+    0xFFFF0000, 0xFF00FFFF, 0xFF00FF00, 0xFFFF00FF, 0xFF0000FF, 0xFFFFFF00};
+
+static HBRef<HBObject> makeSurroundings()
+{
+    auto pictures = HBMutableArrayCreate();
+    for (uint32_t color : kSides) {
+        uint8_t pixel[] = {uint8_t(color >> 16), uint8_t(color >> 8), uint8_t(color), 255};
+        pictures->append(HGImageCreate({.width = 1, .height = 1, .bytesPerRow = 4}, pixel, 4));
+    }
+    return pictures;
+}
+
+TEST_P(VORRenderers, SurroundTheSceneWithSixPictures)
+{
+    auto scene = VORScene::scene();
+    auto eye = makeEye(0);
+    scene->rootNode()->addChildNode(eye);
+    scene->background()->setContents(makeSurroundings());
+    auto renderer = makeRenderer(scene);
+    const VORVector4 turns[] = {{0, 1, 0, -M_PI_2}, {0, 1, 0, M_PI_2}, {1, 0, 0, M_PI_2},
+        {1, 0, 0, -M_PI_2}, {0, 1, 0, M_PI}, {0, 1, 0, 0}};
+    for (int i = 0; i < 6; i++) {
+        eye->setRotation(turns[i]);
+        EXPECT_EQ(pixelAt(renderer->copySnapshotWithSize({64, 64}), 32, 32), kSides[i]) << i;
+    }
+}
+
+TEST_P(VORRenderers, MirrorWhatIsBehindTheEye)
+{
+    auto scene = VORScene::scene();
+    auto mirror = plane({0, 0, 0, 1}, {1, 1, 1});
+    scene->rootNode()->addChildNode(mirror);
+    scene->rootNode()->addChildNode(makeEye(1));
+    auto renderer = makeRenderer(scene);
+    mirror->geometry()->firstMaterial()->reflective()->setContents(makeSurroundings());
+    EXPECT_EQ(pixelAt(renderer->copySnapshotWithSize({64, 64}), 32, 32), kSides[4]);
+}
+
 TEST_P(VORRenderers, TellTheProgramOfAMaterial)
 {
     auto scene = half();
