@@ -242,9 +242,8 @@ private:
 
     bool missesBox(const Local& local, const ZDRVector3& minimum, const ZDRVector3& maximum) const;
     void testBox(const Local& local, const ZDRVector3& minimum, const ZDRVector3& maximum);
-    void testMesh(const Local& local, const ZDRMesh* mesh);
-    void testElement(const Local& local, const ZDRVertexReader& positions,
-        const ZDRMeshElement* element, int64_t elementIndex);
+    void testMesh(const Local& local, ZDRMesh* mesh);
+    void testElement(const Local& local, ZDRMesh* mesh, int64_t elementIndex);
     void addResult(const Local& local, const ZDRVector3& point, const ZDRVector3& normal,
         int64_t element, int64_t face);
     bool isDone() const { return options.firstOnly && !results.empty(); }
@@ -273,7 +272,7 @@ ZDRNodeWalk HitTest::test(ZDRNode* node)
     if (options.boxesOnly || ZDRNodeGetFloor(node)) {
         if (hasBox)
             testBox(local, minimum, maximum);
-    } else if (const ZDRMesh* mesh = meshAsSeen(node)) {
+    } else if (ZDRMesh* mesh = meshAsSeen(node)) {
         testMesh(local, mesh);
     }
     return isDone() ? kZDRNodeWalkStop : kZDRNodeWalkOn;
@@ -312,16 +311,21 @@ void HitTest::testBox(const Local& local, const ZDRVector3& minimum, const ZDRVe
     }
 }
 
-void HitTest::testMesh(const Local& local, const ZDRMesh* mesh)
+void HitTest::testMesh(const Local& local, ZDRMesh* mesh)
 {
-    ZDRVertexReader positions(ZDRMeshGetVertices(mesh));
+    size_t first = results.size();
     for (int64_t i = 0; i < ZDRMeshGetElementsCount(mesh) && !isDone(); i++)
-        testElement(local, positions, ZDRMeshGetElementAtIndex(mesh, i), i);
+        testElement(local, mesh, i);
+    if (ZDRNodeGetSkinner(local.node) || ZDRNodeGetMorpher(local.node)) {
+        for (size_t i = first; i < results.size(); i++)
+            ZDRHitTestResultKeepMesh(static_cast<ZDRHitTestResult*>(results[i].get()), mesh);
+    }
 }
 
-void HitTest::testElement(const Local& local, const ZDRVertexReader& positions,
-    const ZDRMeshElement* element, int64_t elementIndex)
+void HitTest::testElement(const Local& local, ZDRMesh* mesh, int64_t elementIndex)
 {
+    ZDRVertexReader positions(ZDRMeshGetVertices(mesh));
+    const ZDRMeshElement* element = ZDRMeshGetElementAtIndex(mesh, elementIndex);
     // The side that counts: 1 is the front, -1 the back, 0 both.
     int side = options.cullBackFaces;
     const ZDRMaterial* material = ZDRGeometryGetMaterialAtIndex(local.node->geometry, elementIndex);

@@ -1,7 +1,6 @@
 #include "ZandorRuntime/Utils/ZDRHitTestResult.h"
 
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
-#include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
@@ -102,16 +101,25 @@ static bool findFace(const ZDRMesh* mesh, int64_t elementIndex, int64_t face, Fa
     return isFound;
 }
 
+static const ZDRMesh* meshOf(const ZDRHitTestResult* result)
+{
+    if (result->mesh)
+        return result->mesh;
+    return result->node ? ZDRNodeGetPresentationMesh(result->node) : nullptr;
+}
+
 ZDRVector2 ZDRHitTestResultGetTextureCoordinate(const ZDRHitTestResult* result, int64_t channel)
 {
-    const ZDRMesh* mesh = result->node ? ZDRNodeGetPresentationMesh(result->node) : nullptr;
+    const ZDRMesh* mesh = meshOf(result);
     const ZDRMeshSource* source = mesh
         ? ZDRMeshGetSourceWithSemanticAndInputSet(mesh, kZDRMeshSemanticTexcoord, channel)
         : nullptr;
     Face face;
-    ZDRVector3 weights;
+    ZDRVector3 weights = result->placeInFace;
     if (!source || !findFace(mesh, result->geometryIndex, result->faceIndex, &face)
-        || !ZDRTriangle3BarycentricCoordinates(face.positions, result->localCoordinate, &weights))
+        || (!result->mesh
+            && !ZDRTriangle3BarycentricCoordinates(
+                face.positions, result->localCoordinate, &weights)))
         return {};
     ZDRVertexReader reader(source);
     const double weight[3] = {weights.x, weights.y, weights.z};
@@ -173,12 +181,23 @@ static void computeSmoothedValues(ZDRHitTestResult* result)
     result->smoothedValuesComputed = true;
     if (!result->node)
         return ZDRLogErr("_ZDRHitTestResultComputeSmoothedValues no node");
-    const ZDRMesh* mesh = ZDRNodeGetPresentationMesh(result->node);
+    const ZDRMesh* mesh = meshOf(result);
     if (!mesh)
         return ZDRLogErr("_ZDRHitTestResultComputeSmoothedValues no mesh");
     ZDRSurfacePositionWithBlinnApproximationOnMeshAtLocation(&result->smoothedLocalCoordinate, mesh,
         result->geometryIndex, result->faceIndex, result->localCoordinate,
         &result->smoothedLocalNormal);
+}
+
+void ZDRHitTestResultKeepMesh(ZDRHitTestResult* result, ZDRMesh* mesh)
+{
+    result->mesh = mesh;
+    Face face;
+    if (findFace(mesh, result->geometryIndex, result->faceIndex, &face))
+        ZDRTriangle3BarycentricCoordinates(
+            face.positions, result->localCoordinate, &result->placeInFace);
+    if (ZDRMeshGetNormals(mesh))
+        computeSmoothedValues(result);
 }
 
 const ZDRVector3& ZDRHitTestResultGetSmoothedLocalCoordinate(ZDRHitTestResult* result)

@@ -1,10 +1,10 @@
 #pragma once
 
+#include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Foundation/ZDRType.h"
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 #include "ZandorRuntime/Math/ZDRVector2.h"
 
-struct ZDRMesh;
 struct ZDRNode;
 
 extern HBClass kZDRHitTestResultContextClass;
@@ -20,6 +20,12 @@ struct ZDRHitTestResult : HBObject {
     ZDRVector3 localNormal;
     ZDRVector3 worldCoordinate;
     ZDRMatrix4x4 modelTransform; // of the node, into world space
+
+    // Of a bent or blended mesh, which soon has another shape: with the weights of the face's
+    // corners at the hit.
+    HBRef<ZDRMesh> mesh;
+    ZDRVector3 placeInFace;
+
     bool smoothedValuesComputed = false;
     ZDRVector3 smoothedLocalNormal;
     ZDRVector3 smoothedLocalCoordinate;
@@ -27,6 +33,8 @@ struct ZDRHitTestResult : HBObject {
 
 uint32_t ZDRHitTestResultGetTypeID();
 HBRef<ZDRHitTestResult> ZDRHitTestResultCreate();
+// Keeps what can be asked of the mesh later, as it is now.
+void ZDRHitTestResultKeepMesh(ZDRHitTestResult* result, ZDRMesh* mesh);
 ZDRNode* ZDRHitTestResultGetNode(const ZDRHitTestResult* result);
 void ZDRHitTestResultSetNode(ZDRHitTestResult* result, ZDRNode* node);
 int64_t ZDRHitTestResultGetGeometryIndex(const ZDRHitTestResult* result);
@@ -37,7 +45,7 @@ const ZDRVector3& ZDRHitTestResultGetWorldCoordinate(const ZDRHitTestResult* res
 const ZDRMatrix4x4& ZDRHitTestResultGetModelTransform(const ZDRHitTestResult* result);
 ZDRVector3 ZDRHitTestResultGetWorldNormal(const ZDRHitTestResult* result);
 
-// Of the mesh as the node shows it now; (0, 0) without such coordinates.
+// (0, 0) without such coordinates.
 ZDRVector2 ZDRHitTestResultGetTextureCoordinate(const ZDRHitTestResult* result, int64_t channel);
 
 // On the curved surface that the normals of the hit face suggest. Computed at the first request.

@@ -9,6 +9,7 @@
 #include "ZandorRuntime/Core/ZDRNodeInternal.h"
 #include "ZandorRuntime/Model/ZDRModelDescription.h"
 #include "ZandorRuntime/Primitives/ZDRPrimitiveMeshes.h"
+#include "ZandorRuntime/Utils/ZDRHitTest.h"
 
 #include <numbers>
 
@@ -119,6 +120,30 @@ TEST(ZDRSkinner, MovesVerticesByTheWeightsOfTheirJoints)
 
     Character loose(oneVertex({2, 0, 0}), 1, {{{0, 0.5f}}});
     expectNear(bentVertex(loose), {1, 0, 0});
+}
+
+TEST(ZDRSkinner, IsPickedWhereItsJointsAre)
+{
+    auto square =
+        makeMesh({makeSource(kZDRMeshSemanticVertex, 3, {-1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1, 0}),
+                     makeSource(kZDRMeshSemanticTexcoord, 2, {0, 0, 1, 0, 1, 1, 0, 1})},
+            {makeElement(kZDRMeshElementTriangles, {0, 1, 2, 0, 2, 3})});
+    Character character(square, 1, {{{0, 1.f}}, {{0, 1.f}}, {{0, 1.f}}, {{0, 1.f}}});
+    moveTo(character.joints[0], {5, 0, 0});
+    auto hitAt = [&](double x) {
+        auto hits = ZDRNodeCreateHitTestResultsWithSegment(
+            character.node, {{x, 0, 5}, {x, 0, -5}}, nullptr);
+        return HBRef<ZDRHitTestResult>(
+            hits->count() ? HBCast<ZDRHitTestResult>(hits->at(0)) : nullptr);
+    };
+    EXPECT_FALSE(hitAt(0));
+    auto hit = hitAt(5.5);
+    ASSERT_TRUE(hit);
+    moveTo(character.joints[0], {0, 3, 0}); // it keeps its place on the surface
+    hitAt(0);
+    ZDRVector2 place = ZDRHitTestResultGetTextureCoordinate(hit, 0);
+    EXPECT_NEAR(place.x, 0.75, 1e-6);
+    EXPECT_NEAR(place.y, 0.5, 1e-6);
 }
 
 TEST(ZDRSkinner, MovesItsJointsToACopyOfTheSkeleton)
