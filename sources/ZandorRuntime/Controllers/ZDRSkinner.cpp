@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Core/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Utils/ZDRMeshNormals.h"
@@ -186,6 +187,36 @@ static void updateBindMatrices(ZDRSkinner* skinner)
     }
 }
 
+namespace {
+
+// A character may have moved to another scene without its skeleton. A frame doesn't wait for that
+// scene: when another thread has it, the character stays as it is.
+class JointsLock {
+public:
+    JointsLock(const ZDRSkinner* skinner, const ZDRNode* node)
+    {
+        auto joint = static_cast<ZDRNode*>(skinner->joints->at(0));
+        if (!joint || ZDRGetSceneID(joint) == ZDRGetSceneID(node))
+            return;
+        scene = ZDRGetScene(joint);
+        isOpen = !scene || ZDRSceneTryLock(scene);
+    }
+    ~JointsLock()
+    {
+        if (scene && isOpen)
+            ZDRSceneUnlock(scene);
+    }
+    JointsLock(const JointsLock&) = delete;
+    JointsLock& operator=(const JointsLock&) = delete;
+
+    bool isOpen = true;
+
+private:
+    HBRef<ZDRScene> scene;
+};
+
+} // namespace
+
 // vertex x shape x inverse bind x joint's world x inverse of the node's world. True when one has
 // moved.
 static bool computeJointMatrices(ZDRSkinner* skinner, ZDRNode* node)
@@ -195,6 +226,9 @@ static bool computeJointMatrices(ZDRSkinner* skinner, ZDRNode* node)
         return false;
     updateBindMatrices(skinner);
     skinner->jointMatrices.resize(skinner->bindMatrices.size());
+    JointsLock lock(skinner, node);
+    if (!lock.isOpen)
+        return false;
     const HBArray* joints = skinner->joints;
     bool hasMoved = false;
     for (size_t i = 0; i < skinner->jointMatrices.size(); i++) {
@@ -360,6 +394,11 @@ void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box)
     }
     if (skinner->boxesChangeCount != skinner->skin->changeCount)
         computeJointBoxes(skinner);
+    JointsLock lock(skinner, node);
+    if (!lock.isOpen) {
+        *box = skinner->box;
+        return;
+    }
     for (size_t i = 0; i < skinner->jointBoxes.size(); i++) {
         if (isEmpty(skinner->jointBoxes[i]))
             continue;
@@ -371,6 +410,7 @@ void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box)
         ZDRAABBMerge(box, moved);
     }
     scaleByWeights(skinner, box);
+    skinner->box = *box;
 }
 
 // Archives

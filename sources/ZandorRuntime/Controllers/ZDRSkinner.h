@@ -40,6 +40,7 @@ struct ZDRSkinner : ZDREntity {
     std::vector<ZDRAABB> jointBoxes;
     float smallestSum = 1, largestSum = 1;
     uint32_t boxesChangeCount = 0; // of the skin
+    ZDRAABB box;                   // of all of them, as it was last
 };
 
 uint32_t ZDRSkinnerGetTypeID();

@@ -246,6 +246,13 @@ void ZDRSceneLock(ZDRScene* scene)
     lockCount++;
 }
 
+bool ZDRSceneTryLock(ZDRScene* scene)
+{
+    bool isLocked = scene->mutex.try_lock();
+    lockCount += isLocked;
+    return isLocked;
+}
+
 void ZDRSceneUnlock(ZDRScene* scene)
 {
     lockCount--;

@@ -12,6 +12,7 @@
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
 #include <numbers>
+#include <thread>
 
 using Influences = std::vector<std::pair<int16_t, float>>; // joint and weight
 
@@ -144,6 +145,19 @@ TEST(ZDRSkinner, IsPickedWhereItsJointsAre)
     ZDRVector2 place = ZDRHitTestResultGetTextureCoordinate(hit, 0);
     EXPECT_NEAR(place.x, 0.75, 1e-6);
     EXPECT_NEAR(place.y, 0.5, 1e-6);
+}
+
+TEST(ZDRSkinner, KeepsItsPoseWhileAnotherThreadHasTheSceneOfItsJoints)
+{
+    Character character(oneVertex({1, 0, 0}), 1, {{{0, 1.f}}});
+    auto theirs = makeScene({character.joints[0]}), own = makeScene({character.node});
+    moveTo(character.joints[0], {5, 0, 0});
+    expectNear(bentVertex(character), {6, 0, 0});
+    moveTo(character.joints[0], {7, 0, 0});
+    ZDRSceneLock(theirs);
+    std::thread([&] { expectNear(bentVertex(character), {6, 0, 0}); }).join();
+    ZDRSceneUnlock(theirs);
+    expectNear(bentVertex(character), {8, 0, 0});
 }
 
 TEST(ZDRSkinner, MovesItsJointsToACopyOfTheSkeleton)
