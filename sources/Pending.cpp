@@ -4,7 +4,6 @@
 #include "Host/Graphics/HGImage.h"
 #include "ZandorIO/Core/ZDRIOImport.h"
 #include "ZandorIO/ZDRLibrary.h"
-#include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
 #include "ZandorKit/classes/VOREntityInternal.h"
 #include "ZandorKit/classes/VORLight.h"
@@ -25,7 +24,6 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
-#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
 // Image filters
 
@@ -80,21 +78,6 @@ bool ZDRIO_COLLADA_WriteScene(ZDRScene*, HBURL*, ZDRLibrary*, HBDictionary*, HBO
         block(0, ZDRErrorCreate(0, "COLLADA documents cannot be written yet"_hb, nullptr).get(),
             &stop);
     return false;
-}
-void ZDRIOFinalizeLoadScene(
-    ZDRScene* scene, ZDRLibrary*, HBDictionary* options, HBMutableDictionary*)
-{
-    if (!options || !HBIsTrue(options->get(kZDRIOSceneSourceCreateNormalsIfAbsent)))
-        return;
-    ZDREntityLockScene lock(scene);
-    ZDRNodeApplyHierarchy(ZDRSceneGetRootNode(scene), [](ZDRNode* node) {
-        auto geometry = ZDRNodeGetGeometry(node);
-        auto mesh = geometry ? ZDRGeometryGetMesh(geometry) : nullptr;
-        auto normals = mesh && !ZDRMeshGetNormals(mesh) ? ZDRCreateNormalsWithMesh(mesh) : nullptr;
-        if (normals)
-            ZDRMeshAddSource(mesh, normals);
-        return kZDRNodeWalkOn;
-    });
 }
 HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage*, HBURL*, HBObject*)
 {

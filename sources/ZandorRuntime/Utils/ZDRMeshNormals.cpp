@@ -206,7 +206,7 @@ bool ZDRMeshCreateTextureTangentsIfNeeded(ZDRMesh* mesh)
     return any;
 }
 
-static bool hasNormalMap(const ZDRGeometry* geometry)
+bool ZDRGeometryHasNormalMap(const ZDRGeometry* geometry)
 {
     for (int64_t i = 0; i < ZDRGeometryGetMaterialsAndBindInfoCount(geometry); i++) {
         const ZDRMaterial* material = ZDRGeometryGetMaterialAtIndex(geometry, i);
@@ -233,7 +233,7 @@ void ZDRGeometryCreateTextureTangents(ZDRGeometry* geometry)
 
 bool ZDRGeometryCreateTextureTangentsIfNeeded(ZDRGeometry* geometry)
 {
-    const ZDRMesh* old = hasNormalMap(geometry) ? ZDRGeometryGetMesh(geometry) : nullptr;
+    const ZDRMesh* old = ZDRGeometryHasNormalMap(geometry) ? ZDRGeometryGetMesh(geometry) : nullptr;
     if (!old || ZDRMeshContainsSourcesWithSemantic(old, kZDRMeshSemanticTexTangent))
         return false;
     ZDRGeometryCreateTextureTangents(geometry);

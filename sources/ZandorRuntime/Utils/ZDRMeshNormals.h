@@ -23,6 +23,7 @@ HBRef<ZDRMeshSource> ZDRCreateTexTangentWithGeometry(const ZDRMesh* mesh,
 // For every set of texture coordinates, unless the mesh has tangents or lacks what they are made
 // from. Whether any were made.
 bool ZDRMeshCreateTextureTangentsIfNeeded(ZDRMesh* mesh);
+bool ZDRGeometryHasNormalMap(const ZDRGeometry* geometry);            // in one of its materials
 bool ZDRGeometryCreateTextureTangentsIfNeeded(ZDRGeometry* geometry); // if it has a normal map
 // Where others show the same mesh, the geometry gets another one. Its nodes are not told.
 void ZDRGeometryCreateTextureTangents(ZDRGeometry* geometry);
