@@ -258,6 +258,33 @@ TEST(ZDRArchivedList, HoldsPicturesThatHaveNoFile)
     }
 }
 
+TEST(ZDRArchivedList, HoldsTheFacesOfACube)
+{
+    TemporaryFolder folder;
+    HBString* const faces[] = {kZDRImageSubImage1, kZDRImageSubImage2, kZDRImageSubImage3,
+        kZDRImageSubImage4, kZDRImageSubImage5, kZDRImageSubImage6};
+    auto cube = ZDRImageCreateWithType(kZDRImageTypeCube);
+    std::vector<uint8_t> pixels{10, 20, 30, 255};
+    for (HBString* face : faces) {
+        pixels[0]++;
+        auto picture = HGImageCreate({1, 1, 4}, pixels.data(), int64_t(pixels.size()));
+        ZDRImageSetAttribute(cube, face, ZDRImageCreateWithHGImage(picture).get());
+    }
+    LogLines log;
+    ASSERT_TRUE(save(makeScene(makeQuad().get(), cube).get(), folder / "scene.zdr"));
+    EXPECT_EQ(log.take(), std::vector<std::string>{});
+    auto scene = loadFile(folder / "scene.zdr").scene;
+    ASSERT_TRUE(scene);
+    EXPECT_EQ(ZDRImageGetImageType(pictureOf(scene)), kZDRImageTypeCube);
+    pixels[0] = 10;
+    for (HBString* face : faces) {
+        pixels[0]++;
+        auto image = HBCast<ZDRImage>(ZDRImageGetAttribute(pictureOf(scene), face));
+        ASSERT_TRUE(image);
+        EXPECT_EQ(pixelsOf(image), pixels);
+    }
+}
+
 // Saves the scene of a picture in `maps/a.png` beside it.
 static void saveWithPicture(const TemporaryFolder& folder)
 {

@@ -93,10 +93,10 @@ HBRef<HBObject> ZDRImageCopyPropertyList(
         !ZDRDictionaryBooleanValueForKey(options, kZDRIOSerializationKeepsReferencesToFiles, true);
     if (!embeds && writeReference(image, list, options))
         return list;
-    // A file that can't be read may only be away for now.
+    // A file that can't be read may only be away for now. The faces of a cube are attributes.
     if (auto bytes = copyBytes(image))
         list->set(kDataKey, bytes);
-    else if (!embeds || !writeReference(image, list, options))
+    else if ((!embeds || !writeReference(image, list, options)) && image->type != kZDRImageTypeCube)
         ZDRLogWarn("serialize ZDRImage: empty image");
     return list;
 }
