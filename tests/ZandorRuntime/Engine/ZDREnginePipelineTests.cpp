@@ -4,6 +4,7 @@
 #include "SceneRenderer.h"
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
 #include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
+#include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
 #include <gtest/gtest.h>
@@ -71,6 +72,24 @@ TEST(EnginePipeline, HearsOnlyOfOpacitiesThatChangeHowNodesAreDrawn)
         ZDREffectCommonProfileSetFloatProperty(
             profile, kZDREffectPropertyTransparency, transparency);
         EXPECT_EQ(takeChanges(scene, kZDRMaterialContextClass).size(), count) << transparency;
+    }
+}
+
+// Shapes build their meshes when a frame asks for them. A radius of 0 makes none.
+TEST(EnginePipeline, HearsNothingOfShapesThatAreAskedForTheirMeshes)
+{
+    auto scene = makeScene({});
+    auto node = ZDRNodeCreate();
+    add(scene, node);
+    ZDREnginePipelineApplyNotificationQueue(ZDRSceneGetEnginePipeline(scene));
+    for (double radius : {0., 1.}) {
+        auto sphere = ZDRParametricGeometryCreate(nullptr, kZDRSphereCallBacks);
+        ZDRNodeSetGeometry(node, sphere);
+        ZDRParametricGeometrySetFloatValue(sphere, kZDRParameterRadius, radius);
+        EXPECT_EQ(takeChanges(scene, kZDRNodeContextClass).size(), 1u);
+        for (int frame = 0; frame < 10; frame++)
+            EXPECT_EQ(ZDRGeometryGetMesh(sphere) != nullptr, radius > 0);
+        EXPECT_TRUE(takeChanges(scene, kZDRNodeContextClass).empty()) << radius;
     }
 }
 
