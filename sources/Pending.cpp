@@ -68,8 +68,6 @@ HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateNodeHFFilterPass(ZDRFXRenderGraph*, 
 
 // Documents
 
-void ReadAnimationClipLibrary(domLibrary_animation_clips*, ZDRIOColladaImport&) { }
-void ReadAnimationLibrary(domLibrary_animations*, ZDRScene*, ZDRIOColladaImport&) { }
 bool ZDRIO_COLLADA_WriteScene(ZDRScene*, HBURL*, ZDRLibrary*, HBDictionary*, HBObject*,
     const ZDRSceneExportProgressBlock& block)
 {

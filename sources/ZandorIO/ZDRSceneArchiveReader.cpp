@@ -172,10 +172,7 @@ static HBTable<const HBObject*> findInnerGroups(const HBArray* groups)
 {
     HBTable<const HBObject*> innerGroups;
     for (HBObject* entry : *groups) {
-        auto group = static_cast<ZDRAnimationGroup*>(entry);
-        if (ZDRAnimationGroupIsAnimationClip(group))
-            continue;
-        for (HBObject* subGroup : *group->subGroups)
+        for (HBObject* subGroup : *static_cast<ZDRAnimationGroup*>(entry)->subGroups)
             innerGroups.set(subGroup);
     }
     return innerGroups;

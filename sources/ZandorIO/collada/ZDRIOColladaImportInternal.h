@@ -55,6 +55,23 @@ struct ZDRIOColladaSkinnedNode {
     std::vector<domNode*> skeletons; // null for the whole scene
 };
 
+// Where an address of a document leads, such as "wheel/turn.ANGLE".
+struct ZDRIOColladaTarget {
+    daeElement* object = nullptr;     // what has a counterpart in the scene: a node, an effect, ...
+    std::vector<std::string> words{}; // of the key path that begins there
+    std::string sid{};                // the first one that led to an element
+
+    // For nodes, in place of words.
+    daeElement* transformation = nullptr;
+    int component = -1; // one of its numbers, in the runtime's order; -1 for all of them
+};
+
+struct ZDRIOColladaClip {
+    std::string id, name;
+    double start, end;
+    std::vector<daeElement*> animations;
+};
+
 namespace ZDRIOCollada {
 
 // Elements by their names, wherever the schema has them. Null and empty for what is missing.
@@ -98,6 +115,13 @@ struct ZDRIOColladaImport {
     std::vector<ZDRIOColladaSkinnedNode> skinnedNodes{};
     // By the <source> of a morph: the weights of each of its instances.
     std::unordered_map<const daeElement*, std::vector<ZDRGenericSource*>> weights{};
+
+    std::unordered_map<const daeElement*, std::vector<ZDRMaterial*>> materials{}; // by <effect>
+
+    std::unordered_map<const daeElement*, ZDRIOColladaTarget> targets{}; // by <channel>
+    std::vector<ZDRIOColladaClip> clips{};
+    std::unordered_set<const daeElement*> clipAnimations{}; // those that clips refer to
+    size_t channelCount = 0;
 
     std::unordered_set<std::string_view> warnings{}; // that are given once for a load
 
@@ -212,7 +236,11 @@ void ZDRIO_COLLADA_ReadMissingSkeletons(ZDRNode* root, ZDRNode* last, ZDRIOColla
 // Finds the joints of all skins.
 void ZDRIO_COLLADA_FinalizeSkinners(ZDRNode* root, ZDRIOColladaImport& import);
 
-// Animations. All clips are read before the first library of animations.
+// Animations
+
+// Finds what the channels of all documents drive. Nodes are read in the light of it.
+void ZDRIO_COLLADA_FindAnimationTargets(ZDRIOColladaImport& import);
+// All clips are read before the first library of animations.
 void ReadAnimationClipLibrary(domLibrary_animation_clips* clipLibrary, ZDRIOColladaImport& import);
 void ReadAnimationLibrary(
     domLibrary_animations* animationLibrary, ZDRScene* scene, ZDRIOColladaImport& import);

@@ -239,6 +239,7 @@ static HBRef<ZDRScene> readScene(
 {
     auto scene = ZDRSceneCreate();
     ZDRIOCollada::readAsset(import.documents.roots().front(), scene, properties, import.context);
+    ZDRIO_COLLADA_FindAnimationTargets(import);
     readLibraries(import);
     auto root = ZDRNodeCreate();
     auto& nodes = visualScene->getNode_array();

@@ -38,6 +38,7 @@ ZDRMaterial* ZDRIO_COLLADA_ReadMaterial(domMaterial* element, ZDRIOColladaImport
                 ZDRMaterialGetCommonProfile(material), kZDREffectPropertyDiffuse, &kBlack);
         }
         ZDRIO_COLLADA_ReadEffect(effect, instance, material, import);
+        import.materials[effect].push_back(material);
     }
     ZDRLibraryAddEntryWithUniqueID(import.library, key, element->getId(), material);
     return material;

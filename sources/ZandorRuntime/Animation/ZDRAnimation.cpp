@@ -458,6 +458,11 @@ HBRef<HBMutableDictionary> ZDRAnimationCreatePropertyList(
         if (value || flag != kZDRAnimationIsClip)
             list->set(key, HBNumberCreate(value));
     }
+    // Older readers pass over these.
+    if (int32_t mask = ZDRAnimationGetFillModeMask(animation))
+        list->set("fillMode"_hb, HBNumberCreate(mask));
+    if (animation->timeOffset != 0)
+        list->set("timeOffset"_hb, HBNumberCreate(animation->timeOffset));
     return list;
 }
 
@@ -477,6 +482,9 @@ bool ZDRAnimationInitWithPropertyList(
         if (HBNumberGet(list->get(key), &number))
             setFlags(animation, flag, number & 1 ? flag : 0);
     }
+    if (HBNumberGet(list->get("fillMode"_hb), &number))
+        ZDRAnimationSetFillModeMask(animation, uint16_t(number & kZDRFillModeBoth));
+    HBNumberGet(list->get("timeOffset"_hb), &animation->timeOffset);
     return true;
 }
 

@@ -122,10 +122,7 @@ bool ZDRKeyframeControllerSetKeyframeAtIndex(ZDRKeyframeController* controller, 
         return false;
     }
     auto shortMode = int8_t(mode);
-    if (sources.interpolationModes
-        && index >= ZDRKeyframeSourceGetCount(sources.interpolationModes))
-        ZDRLogWarn("interpolation mode out of bound");
-    else
+    if (index < ZDRKeyframeSourceGetCount(sources.interpolationModes)) // no way begins at the last
         ZDRKeyframeSourceStore(sources.interpolationModes, index, &shortMode);
     ZDRKeyframeSourceStore(sources.tensionValues, index, &tension);
     ZDRKeyframeSourceStore(sources.continuityValues, index, &continuity);

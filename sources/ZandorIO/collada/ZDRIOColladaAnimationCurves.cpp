@@ -1,0 +1,318 @@
+// How the keys of documents become those of the runtime, and how several of them become one.
+
+#include "ZandorIO/Core/ZDRIOLog.h"
+#include "ZandorIO/collada/ZDRIOColladaAnimationsInternal.h"
+#include "ZandorIO/collada/ZDRTransformsArray.h"
+#include "ZandorRuntime/Animation/ZDRKeyframeController.h"
+#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Model/ZDRModelDescription.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <numbers>
+
+using Curve = ZDRIOColladaCurve;
+using ZDRIOCollada::getAttribute;
+using ZDRIOCollada::getNumbers;
+
+void Curve::straighten()
+{
+    inTangents.clear();
+    outTangents.clear();
+    for (Kind& kind : kinds)
+        kind = kind == Step ? Step : Linear;
+}
+
+void Curve::convertToRadians(size_t component)
+{
+    static constexpr double kFactor = std::numbers::pi / 180;
+    for (size_t i = component; i < values.size(); i += stride()) {
+        values[i] *= kFactor;
+        if (isBent()) {
+            inTangents[2 * i + 1] *= kFactor;
+            outTangents[2 * i + 1] *= kFactor;
+        }
+    }
+}
+
+// Controllers
+
+// Handles at a third and two thirds of the way let its time pass evenly. With all others it passes
+// as the handles of the first number say.
+static HBRef<ZDRTimingFunction> createTimingFunction(const Curve& curve, size_t key)
+{
+    if (curve.kinds[key] != Curve::Bezier || key + 1 == curve.times.size())
+        return nullptr;
+    double start = curve.times[key], length = curve.times[key + 1] - start;
+    size_t number = 2 * key * curve.stride(), next = number + 2 * curve.stride();
+    double out = (curve.outTangents[number] - start) / length;
+    double in = (curve.inTangents[next] - start) / length;
+    bool isEven = std::abs(out - 1.0 / 3) < 1e-4 && std::abs(in - 2.0 / 3) < 1e-4;
+    if (isEven || !std::isfinite(out) || !std::isfinite(in))
+        return nullptr;
+    return ZDRTimingFunctionCreateWithControlPoints(
+        std::clamp(out, 0.0, 1.0), 1.0 / 3, std::clamp(in, 0.0, 1.0), 2.0 / 3);
+}
+
+// The runtime's are the speeds at the ends of a way. That into a key belongs to the way before it.
+static std::vector<double> makeTangents(const Curve& curve, size_t key, bool isIn)
+{
+    const auto& given = isIn ? curve.inTangents : curve.outTangents;
+    size_t stride = curve.stride();
+    std::vector<double> tangents(2 * stride);
+    auto kind = isIn ? (key ? curve.kinds[key - 1] : Curve::Linear) : curve.kinds[key];
+    double sign = isIn ? -1 : 1;
+    for (size_t i = 0; i < stride; i++) {
+        size_t number = key * stride + i;
+        double time = given[2 * number], value = given[2 * number + 1];
+        if (kind == Curve::Bezier) {
+            tangents[2 * i] = 3 * sign * (time - curve.times[key]);
+            tangents[2 * i + 1] = 3 * sign * (value - curve.values[number]);
+        } else if (kind == Curve::Hermite) {
+            tangents[2 * i] = time;
+            tangents[2 * i + 1] = value;
+        }
+    }
+    return tangents;
+}
+
+// Room for any value.
+union KeyValue {
+    double doubles[16];
+    float floats[4];
+    int32_t integer;
+};
+
+static KeyValue makeValue(const double* numbers, size_t count, ZDRBaseType type)
+{
+    KeyValue value{};
+    if (type == kZDRBaseTypeInt)
+        value.integer = int32_t(std::clamp<double>(numbers[0], INT32_MIN, INT32_MAX));
+    else if (type == kZDRBaseTypeFloat || type == kZDRBaseTypeColor4)
+        std::copy_n(numbers, count, value.floats);
+    else
+        std::copy_n(numbers, count, value.doubles);
+    return value;
+}
+
+static bool canHold(ZDRBaseType type, size_t count)
+{
+    static constexpr ZDRBaseType kTypes[] = {kZDRBaseTypeFloat, kZDRBaseTypeInt, kZDRBaseTypeDouble,
+        kZDRBaseTypeHGFloat, kZDRBaseTypeVector2, kZDRBaseTypeVector3, kZDRBaseTypeVector4,
+        kZDRBaseTypeMatrix4x4, kZDRBaseTypeColor4};
+    return std::ranges::find(kTypes, type) != std::end(kTypes)
+        && size_t(ZDRBaseTypeGetComponentCount(type)) == count;
+}
+
+HBRef<ZDRKeyframeController> ZDRIO_COLLADA_CreateController(const Curve& curve, ZDRBaseType type)
+{
+    if (type == kZDRBaseTypeNone) {
+        ZDRIOLogWarn("trying to animate kZDRBaseTypeNone\n");
+        return nullptr;
+    }
+    size_t count = curve.times.size(), stride = curve.stride();
+    if (!canHold(type, stride)) {
+        ZDRIOLogWarn("inconsistent keyframe length\n");
+        return nullptr;
+    }
+    bool isBent = curve.isBent() && stride <= 3; // the runtime bends no longer values
+    std::vector<HBRef<ZDRTimingFunction>> functions(count);
+    for (size_t i = 0; isBent && i < count; i++)
+        functions[i] = createTimingFunction(curve, i);
+    bool hasFunctions =
+        std::ranges::any_of(functions, [](const auto& function) { return function != nullptr; });
+    bool hasModes =
+        std::ranges::any_of(curve.kinds, [](Curve::Kind kind) { return kind != Curve::Linear; });
+
+    auto controller = ZDRKeyframeControllerCreateWithCapacity(
+        int64_t(count), type, hasModes, hasFunctions, false, isBent);
+    for (size_t i = 0; i < count; i++) {
+        auto kind = curve.kinds[i];
+        auto mode = kind == Curve::Step ? kZDRKeyframeInterpolationDiscrete
+            : kind == Curve::Linear     ? kZDRKeyframeInterpolationLinear
+                                        : kZDRKeyframeInterpolationCubic;
+        auto value = makeValue(&curve.values[i * stride], stride, type);
+        std::vector<double> in, out;
+        if (isBent) {
+            in = makeTangents(curve, i, true);
+            out = makeTangents(curve, i, false);
+        }
+        ZDRKeyframeControllerSetKeyframeAtIndex(controller, int64_t(i), &value, mode, functions[i],
+            isBent ? in.data() : nullptr, isBent ? out.data() : nullptr, curve.times[i], 0, 0, 0);
+    }
+    return controller;
+}
+
+// By parts
+
+char ZDRIO_COLLADA_GetRotationAxis(daeElement* rotation)
+{
+    auto v = getNumbers(rotation);
+    if (v.size() != 4)
+        return 0;
+    ZDRVector3 axis{v[0], v[1], v[2]};
+    return axis == ZDRVector3{1, 0, 0} ? 'x'
+        : axis == ZDRVector3{0, 1, 0}  ? 'y'
+        : axis == ZDRVector3{0, 0, 1}  ? 'z'
+                                       : 0;
+}
+
+static bool areClose(double a, double b)
+{
+    return std::abs(a - b) <= 1e-6 * (1 + std::abs(b));
+}
+
+namespace {
+
+// The scale and the turns about x, y and z that the elements of a node have at rest.
+struct RestingParts {
+    double scale[3] = {1, 1, 1}, angles[3] = {};
+
+    explicit RestingParts(daeElement* node)
+    {
+        for (auto child : ZDRIOCollada::getChildren(node)) {
+            std::string_view name = child->getElementName();
+            if (name != "scale" && name != "rotate")
+                continue;
+            auto v = getNumbers(child);
+            if (name == "scale" && v.size() == 3) {
+                for (int i = 0; i < 3; i++)
+                    scale[i] *= v[size_t(i)];
+            } else if (char axis = name == "rotate" ? ZDRIO_COLLADA_GetRotationAxis(child) : 0) {
+                angles[axis - 'x'] += v[3] * std::numbers::pi / 180;
+            }
+        }
+    }
+};
+
+} // namespace
+
+// A matrix gives back the parts that nothing drives, and sometimes with other numbers: a heading of
+// 120 degrees as (180, 60, 180), a mirrored scale with other signs, and no rotation beside a scale
+// of 0.
+bool ZDRIO_COLLADA_CanMoveByParts(
+    daeElement* node, ZDRTransforms* resting, const ZDRIOColladaMovements& movements)
+{
+    bool changesShape = false, drivesAngle[3] = {};
+    for (const auto& [target, curve, group] : movements) {
+        std::string_view name = target->transformation->getElementName();
+        if (name == "rotate") {
+            char axis = ZDRIO_COLLADA_GetRotationAxis(target->transformation);
+            if (target->component != 3 || (!axis && curve.isBent()))
+                return false;
+            if (axis)
+                drivesAngle[axis - 'x'] = true;
+        }
+        changesShape |= name == "rotate" || name == "scale";
+    }
+    if (!changesShape)
+        return true;
+    RestingParts parts(node);
+    auto [x, y, z] = ZDRTransformsGetScale(resting);
+    const double scale[] = {x, y, z};
+    auto euler = ZDRTransformsGetEulerRotation(resting);
+    const double angles[] = {euler.x, euler.y, euler.z};
+    bool turns = drivesAngle[0] || drivesAngle[1] || drivesAngle[2];
+    for (int i = 0; i < 3; i++) {
+        if (parts.scale[i] == 0 || !areClose(scale[i], parts.scale[i])
+            || (turns && !drivesAngle[i] && !areClose(angles[i], parts.angles[i])))
+            return false;
+    }
+    return true;
+}
+
+// Sampling
+
+namespace {
+
+// A movement on its way into the element that it drives.
+struct Player {
+    HBRef<ZDRKeyframes> keys;
+    ZDRModelInfo place;
+    int64_t lastKey = 0;
+
+    void play(double time)
+    {
+        double value[16];
+        lastKey = ZDRKeyframesFindKey(keys, time, lastKey);
+        if (ZDRKeyframesEvaluate(keys, false, false, value, time, lastKey))
+            ZDRSetValue(place.owner, place.address, value, ZDRSizeOfBaseType(place.baseType));
+    }
+};
+
+} // namespace
+
+// Rotations keep their own axes here.
+static HBRef<HBString> makePathInElement(const ZDRIOColladaTarget& target)
+{
+    std::string_view name = target.transformation->getElementName();
+    std::string path = name == "translate" ? "translation"
+        : name == "rotate"                 ? "rotation.axisAngle"
+        : name == "scale"                  ? "scale"
+                                           : "matrix";
+    int component = target.component;
+    if (component >= 0 && name == "matrix")
+        path += ".m" + std::to_string(component / 4 + 1) + std::to_string(component % 4 + 1);
+    else if (component >= 0)
+        path += std::string(".") + "xyzw"[component];
+    return HBStringCreate(path);
+}
+
+static std::vector<Player> makePlayers(
+    const ZDRTransformsArray* array, const ZDRIOColladaMovements& movements)
+{
+    std::vector<Player> players;
+    for (const auto& movement : movements) {
+        auto element = movement.target->transformation;
+        auto sid = ZDRIOCollada::copyText(getAttribute(element, "sid"));
+        auto transforms = sid ? ZDRTransformsArrayGetTransformsWithIdentifier(array, sid) : nullptr;
+        if (!transforms) {
+            ZDRIOLogErr(
+                "unable to sample transform animation - no transform found with sid %@", sid);
+            continue;
+        }
+        auto v = getNumbers(element);
+        if (std::string_view(element->getElementName()) == "rotate" && v.size() == 4)
+            ZDRTransformsSetAxisAngleRotation(
+                transforms, {v[0], v[1], v[2], v[3] * std::numbers::pi / 180});
+        auto place = ZDRHBTypeGetModelInfoAtPath(
+            transforms, makePathInElement(*movement.target).get(), true);
+        auto controller = place.address
+            ? ZDRIO_COLLADA_CreateController(movement.curve, place.baseType)
+            : nullptr;
+        if (controller)
+            players.push_back({ZDRKeyframeControllerCopyKeyframes(controller), place});
+    }
+    return players;
+}
+
+HBRef<ZDRKeyframeController> ZDRIO_COLLADA_CreateSampledController(
+    domNode* node, const ZDRIOColladaMovements& movements, const ZDRIOColladaImport& import)
+{
+    static constexpr double kRate = 30, kMaximumSamples = 1'000'000;
+    double duration = 0;
+    for (const auto& movement : movements)
+        duration = std::max(duration, movement.curve.times.back());
+    if (duration * kRate >= kMaximumSamples) {
+        ZDRIOLogWarn("The animation of the node %s takes too long, leaving it out",
+            getAttribute(node, "id"));
+        return nullptr;
+    }
+    auto array = ZDRIO_COLLADA_CreateTransformsArray(node, import);
+    auto players = makePlayers(array, movements);
+    if (players.empty())
+        return nullptr;
+    auto count = int64_t(std::rint(duration * kRate)) + 1;
+    auto controller = ZDRKeyframeControllerCreateWithCapacity(
+        count, kZDRBaseTypeMatrix4x4, false, false, false, false);
+    for (int64_t i = 0; i < count; i++) {
+        double time = count > 1 ? double(i) * duration / double(count - 1) : 0;
+        for (auto& player : players)
+            player.play(time);
+        auto matrix = ZDRTransformsArrayEval(array);
+        ZDRKeyframeControllerSetKeyframeAtIndex(controller, i, &matrix,
+            kZDRKeyframeInterpolationLinear, nullptr, nullptr, nullptr, time, 0, 0, 0);
+    }
+    return controller;
+}

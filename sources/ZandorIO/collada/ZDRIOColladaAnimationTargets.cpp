@@ -1,0 +1,177 @@
+// Documents name what an animation drives by the ID of an element, the scoped identifiers below it,
+// and a member: "wheel/turn.ANGLE", "arm/pose(3)(0)". The runtime has key paths.
+
+#include "Host/Base/HBFormat.h"
+#include "ZandorIO/Core/ZDRIOLog.h"
+#include "ZandorIO/collada/ZDRIOColladaAnimationsInternal.h"
+
+#include <algorithm>
+#include <deque>
+
+using ZDRIOCollada::getAttribute;
+using ZDRIOCollada::getChildren;
+
+// Words
+
+static std::string lowercase(std::string_view word)
+{
+    std::string text(word);
+    std::ranges::transform(text, text.begin(),
+        [](char letter) { return letter >= 'A' && letter <= 'Z' ? char(letter + 32) : letter; });
+    return text;
+}
+
+static std::string translate(std::string_view word)
+{
+    static constexpr std::pair<std::string_view, std::string_view> kWords[] = {{"ANGLE", "w"},
+        {"ALPHA", "a"}, {"DOUBLE_SIDED", "doubleSided"}, {"focal_depth", "focalDistance"},
+        {"sample_radius", "aperture"}, {"hotspot_beam", "spotInnerAngle"},
+        {"falloff", "spotOuterAngle"}, {"spotInnerAngle", "spotInnerAngle"},
+        {"spotOuterAngle", "spotOuterAngle"}};
+    auto found = std::ranges::find(kWords, word, [](const auto& entry) { return entry.first; });
+    return found != std::end(kWords) ? std::string(found->second) : lowercase(word);
+}
+
+static std::string findColorPath(daeElement* color)
+{
+    static constexpr std::string_view kSlots[] = {
+        "ambient", "diffuse", "specular", "emission", "transparent", "reflective"};
+    std::string slot = color->getParent() ? color->getParent()->getElementName() : "";
+    return std::ranges::find(kSlots, slot) != std::end(kSlots) ? slot + ".color" : "color";
+}
+
+// Empty for an element that no property stands for.
+static std::string findPath(daeElement* element)
+{
+    static constexpr std::pair<std::string_view, std::string_view> kPaths[] = {{"xfov", "xFov"},
+        {"yfov", "yFov"}, {"znear", "zNear"}, {"zfar", "zFar"}, {"focal_depth", "focalDistance"},
+        {"sample_radius", "focalBlurRadius"}, {"lookat", "transform"}};
+    std::string_view name = element->getElementName();
+    if (name == "color")
+        return findColorPath(element);
+    if (name == "newparam")
+        return "kernel." + getAttribute(element, "sid");
+    auto found = std::ranges::find(kPaths, name, [](const auto& entry) { return entry.first; });
+    if (found != std::end(kPaths))
+        return std::string(found->second);
+    ZDRIOLogWarn("kvcPathForElement: We do not know how to handle elements named %s", name);
+    return {};
+}
+
+// Elements
+
+// The nearest element below, level by level, that has the identifier.
+static daeElement* findScoped(daeElement* element, std::string_view sid)
+{
+    std::deque<daeElement*> waiting{element};
+    for (; !waiting.empty(); waiting.pop_front()) {
+        for (auto child : getChildren(waiting.front())) {
+            if (getAttribute(child, "sid") == sid)
+                return child;
+            waiting.push_back(child);
+        }
+    }
+    return nullptr;
+}
+
+static bool isTransformation(daeElement* element)
+{
+    static constexpr std::string_view kNames[] = {"translate", "rotate", "scale", "matrix"};
+    return element->getParent() && element->getParent()->typeID() == domNode::ID()
+        && std::ranges::find(kNames, std::string_view(element->getElementName()))
+        != std::end(kNames);
+}
+
+// "X" and "(0)" are the first number, "(3)(0)" is that of the last column in the first row. The
+// last row has none. -1 for all of them, -2 for another word.
+static int findComponent(daeElement* transformation, std::string_view member)
+{
+    if (member.empty())
+        return -1;
+    auto digit = [&](size_t place, int end) {
+        int value = place < member.size() ? member[place] - '0' : -1;
+        return value >= 0 && value < end ? value : -1;
+    };
+    std::string_view name = transformation->getElementName();
+    if (name == "matrix") {
+        int column = member.size() == 6 ? digit(1, 4) : -1, row = digit(4, 3);
+        return column < 0 || row < 0 ? -2 : 4 * column + row;
+    }
+    int count = name == "rotate" ? 4 : 3;
+    if (member.size() == 3 && (member[0] == '(' || member[0] == '['))
+        return digit(1, count) < 0 ? -2 : digit(1, count);
+    static constexpr std::string_view kNames[] = {"x", "y", "z", "angle"};
+    auto last = kNames + count;
+    auto found = std::find(kNames, last, lowercase(member));
+    return found == last ? -2 : int(found - kNames);
+}
+
+// An object without an element behind it stands for an address that leads nowhere.
+static ZDRIOColladaTarget findTarget(std::string_view address, daeElement* channel)
+{
+    ZDRIOColladaTarget target;
+    size_t end = std::min(address.find_first_of("([/"), address.size());
+    daeElement* element =
+        ZDRIOCollada::findElementWithID(channel, std::string(address.substr(0, end)));
+    target.object = element;
+    size_t memberStart = std::min(address.find_first_of("([", end), address.size());
+    std::string_view path = address.substr(end, memberStart - end);
+    std::string member(address.substr(memberStart));
+
+    for (std::string_view word : HBSplit(path.substr(path.empty() ? 0 : 1), ".")) {
+        for (std::string_view part : HBSplit(word, "/"))
+            element = element && !part.empty() ? findScoped(element, part) : nullptr;
+        if (element && target.sid.empty())
+            target.sid = word;
+        if (element && isTransformation(element)) {
+            target.transformation = element;
+            target.object = element->getParent();
+        } else if (target.transformation) {
+            member = word;
+        } else if (std::string found = element ? findPath(element) : ""; !found.empty()) {
+            for (std::string_view piece : HBSplit(found, "."))
+                target.words.emplace_back(piece);
+        } else if (!word.empty()) {
+            target.words.push_back(translate(word));
+        }
+    }
+    if (target.transformation) {
+        target.component = findComponent(target.transformation, member);
+        if (target.component < -1)
+            target = {};
+    } else if (!member.empty()) {
+        target.words.push_back(translate(member));
+    }
+    return target;
+}
+
+// All channels
+
+static void findTargets(domAnimation* animation, ZDRIOColladaImport& import)
+{
+    auto& channels = animation->getChannel_array();
+    for (size_t i = 0; i < channels.getCount(); i++) {
+        std::string address = getAttribute(channels[i], "target");
+        auto target = address.empty() ? ZDRIOColladaTarget() : findTarget(address, channels[i]);
+        if (!target.object)
+            continue;
+        if (target.transformation)
+            import.drivenElements.insert(target.transformation);
+        import.targets.emplace(channels[i].cast(), std::move(target));
+    }
+    auto& members = animation->getAnimation_array();
+    for (size_t i = 0; i < members.getCount(); i++)
+        findTargets(members[i], import);
+}
+
+void ZDRIO_COLLADA_FindAnimationTargets(ZDRIOColladaImport& import)
+{
+    for (auto root : import.documents.roots()) {
+        auto& libraries = root->getLibrary_animations_array();
+        for (size_t i = 0; i < libraries.getCount(); i++) {
+            auto& animations = libraries[i]->getAnimation_array();
+            for (size_t k = 0; k < animations.getCount(); k++)
+                findTargets(animations[k], import);
+        }
+    }
+}
