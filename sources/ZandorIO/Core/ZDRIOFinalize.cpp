@@ -99,7 +99,7 @@ static void createCamera(ZDRScene* scene)
         ZDRNodeAddChildNode(root, camera);
 }
 
-// Bright ambient light alone would leave no shadow for the renderer's light to show a shape by.
+// The renderer's light shows shapes by their shades, which bright ambient light would drown.
 static void askForLight(ZDRScene* scene)
 {
     auto nodes = ZDRNodeCopyNodesWithAttribute(ZDRSceneGetRootNode(scene), kZDRLightKey, false);

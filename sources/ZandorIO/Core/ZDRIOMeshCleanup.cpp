@@ -11,6 +11,7 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 #include "ZandorRuntime/Utils/ZDRMeshWeld.h"
@@ -22,7 +23,7 @@ namespace {
 // All that show one mesh: what one of them needs stays.
 struct Use {
     std::vector<ZDRNode*> nodes;
-    HBTable<ZDRGeometry*> geometries;
+    HBTable<ZDRGeometry*> geometries; // also levels of detail, and those that wait in the library
     HBTable<ZDRSkin*> skins;
     bool isMorphed = false; // vertex i belongs to vertex i of other meshes
 };
@@ -65,13 +66,8 @@ int64_t getLightmapSet(const HBDictionary* info, int64_t count)
 }
 
 // False when all must stay.
-bool findUsedSets(ZDRMesh* mesh, const Use& use, std::vector<bool>& used)
+bool findUsedSets(const Use& use, std::vector<bool>& used)
 {
-    // Levels of detail and shapes show it, too.
-    for (auto [geometry, nothing] : mesh->geometries) {
-        if (!use.geometries.contains(geometry))
-            return false;
-    }
     auto count = int64_t(used.size());
     for (auto [geometry, nothing] : use.geometries) {
         if (namesItsSets(static_cast<const ZDREntity*>(geometry))
@@ -123,7 +119,7 @@ void removeUnusedSets(ZDRMesh* mesh, const Use& use)
 {
     int64_t count = ZDRMeshGetSourcesCountForSemantic(mesh, kZDRMeshSemanticTexcoord);
     std::vector<bool> used(size_t(count), false);
-    if (!count || !findUsedSets(mesh, use, used))
+    if (!count || !findUsedSets(use, used))
         return;
     std::vector<int64_t> newSets;
     int64_t kept = 0;
@@ -186,7 +182,7 @@ void keepInfluences(ZDRSkin* skin, const std::vector<uint32_t>& oldFromNew)
 
 void weld(ZDRMesh* mesh, const Use& use)
 {
-    auto count = size_t(ZDRMeshSourceGetCount(ZDRMeshGetVertices(mesh)));
+    auto count = size_t(ZDRVertexReader(ZDRMeshGetVertices(mesh)).count());
     for (auto [skin, nothing] : use.skins) {
         if (skin->starts.size() != count + 1)
             return;
@@ -238,8 +234,9 @@ Uses findUses(ZDRNode* root, ZDRLibrary* library)
     ZDRNodeApplyHierarchy(root, [&](ZDRNode* node) {
         if (ZDRMesh* mesh = meshOf(node->geometry)) {
             Use& use = uses[mesh];
+            if (use.nodes.empty())
+                use.geometries = mesh->geometries;
             use.nodes.push_back(node);
-            use.geometries.set(node->geometry.get());
             use.isMorphed |= ZDRNodeGetMorpher(node) != nullptr;
         }
         return kZDRNodeWalkOn;

@@ -89,7 +89,7 @@ void scaleNumbers(const ZDRSourceAccessor* accessor, Lengths lengths, int64_t fi
     for (int64_t i = 0; i < accessor->count; i++) {
         auto bytes = static_cast<char*>(ZDRSourceAccessorGetMutableValuePtrAtIndex(accessor, i));
         for (int64_t k = first, bit = 0; bytes && k < count; k += distance, bit++) {
-            if (bit < 32 && !(lengths >> bit & 1))
+            if (!(lengths >> bit & 1)) // no value has more than 16 numbers
                 continue;
             Number number;
             std::memcpy(&number, bytes + k * int64_t(sizeof number), sizeof number);

@@ -10,8 +10,6 @@
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRPointOfView.h"
 
-#include <numbers>
-
 static void finalize(
     ZDRScene* scene, std::initializer_list<HBString*> switches, ZDRLibrary* library = nullptr)
 {
@@ -116,10 +114,13 @@ TEST(ZDRIOFinalize, ShowsTheSameInOtherUnitsAndAxes)
         {{0, 1, 0}, [](const ZDRVector3& v) { return v; }},
     };
     for (auto [up, turn] : cases) {
-        auto original = makeMovingScene(up), converted = makeMovingScene(up);
+        auto original = makeMovingScene(up);
         auto options = HBDictionaryCreate({{kZDRIOSceneSourceConvertToYUpIfNeeded, kHBTrue},
             {kZDRIOSceneSourceConvertToUnit, HBNumberCreate(1.0f).get()}});
-        ZDRIOFinalizeLoadScene(converted, nullptr, options, nullptr);
+        TemporaryFolder folder;
+        ASSERT_TRUE(save(original, folder / "scene.zdr"));
+        auto converted = loadFile(folder / "scene.zdr", options).scene;
+        ASSERT_TRUE(converted);
         EXPECT_EQ(converted->upAxis, (ZDRVector3{0, 1, 0}));
         EXPECT_EQ(ZDRSceneGetUnit(converted), 1);
         for (double time : {0.0, 0.3, 0.5, 0.9}) {
@@ -294,6 +295,8 @@ TEST(ZDRIOFinalize, KeepsTheTextureCoordinatesThatAnyNodeUses)
     };
     auto mesh =
         makeLooseTriangles({coordinates(0), coordinates(1), coordinates(2), coordinates(3)});
+    auto waiting = ZDRGeometryCreate(); // as the library keeps one from which nodes have copies
+    ZDRGeometrySetMesh(waiting, mesh);
     auto root = makeNode(nullptr, "root");
     ZDRGeometry* geometries[2];
     for (int i : {0, 1}) {
