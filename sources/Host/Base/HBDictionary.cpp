@@ -68,7 +68,7 @@ HBRef<HBDictionary> HBDictionaryCreate(std::initializer_list<HBKeyAndValue> entr
 {
     HBDictionary::Table table;
     table.reserve(entries.size());
-    for (auto [key, value] : entries) {
+    for (auto& [key, value] : entries) {
         if (key && value)
             table.set(key, value);
     }

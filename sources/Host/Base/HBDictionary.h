@@ -60,7 +60,7 @@ protected:
     Table table;
 };
 
-using HBKeyAndValue = std::pair<HBObject*, HBObject*>;
+using HBKeyAndValue = std::pair<HBRef<HBObject>, HBRef<HBObject>>;
 
 // Pairs with a null are left out.
 HBRef<HBDictionary> HBDictionaryCreate(std::initializer_list<HBKeyAndValue> entries = {});

@@ -33,6 +33,11 @@ private:
 };
 
 bool HBFileWrite(std::string_view path, const HBData* data, HBRef<HBError>* error = nullptr);
+template <class T>
+bool HBFileWrite(std::string_view path, const HBRef<T>& data, HBRef<HBError>* error = nullptr)
+{
+    return HBFileWrite(path, data.get(), error);
+}
 
 bool HBFileExists(std::string_view path);
 bool HBFileIsFolder(std::string_view path);

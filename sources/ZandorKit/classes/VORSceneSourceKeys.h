@@ -7,7 +7,7 @@
 
 extern HBString* const VORSceneSourceCreateCameraIfAbsentKey;
 extern HBString* const VORSceneSourceCreateLightIfAbsentKey;
-extern HBString* const VORSceneSourceCreateNormalsIfAbsentKey;
+extern HBString* const VORSceneSourceCreateNormalsIfAbsentKey; // without any, lit models are black
 extern HBString* const VORSceneSourceAdjustInvalidCameraClippingPlanesKey;
 extern HBString* const VORSceneSourceFlattenSceneKey;
 extern HBString* const VORSceneSourceConvertToYUpIfNeeded;
