@@ -22,6 +22,7 @@
 #include "ZandorRuntime/Utils/ZDRSceneTools.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 namespace {
@@ -443,9 +444,10 @@ void ZDRIOConvertUpAxisAndUnit(ZDRScene* scene, ZDRLibrary* library, bool toYUp,
         makeYUp(scene);
     if (unit == 0)
         return;
-    float present = ZDRSceneGetUnit(scene);
-    if (present != 0 && present != unit) {
-        Scaler scaler(double(present) / double(unit));
+    // A document can say anything: one that has no length in metres keeps its numbers.
+    double factor = double(ZDRSceneGetUnit(scene)) / double(unit);
+    if (factor > 0 && factor != 1 && std::isfinite(factor)) {
+        Scaler scaler(factor);
         scaler.scaleTree(ZDRSceneGetRootNode(scene));
         if (library)
             scaler.scaleLibrary(library);

@@ -1,8 +1,8 @@
 #include "ZandorIO/Core/ZDRIOImport.h"
 
 #include "PictureFiles.h"
-#include "ZandorIO/SceneFixtures.h"
 #include "ZandorIO/ZDRSceneSourceOptions.h"
+#include "ZandorIO/collada/ColladaText.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
@@ -133,6 +133,31 @@ TEST(ZDRIOFinalize, ShowsTheSameInOtherUnitsAndAxes)
             }
         }
     }
+}
+
+// Two nodes show one geometry of a document in centimetres with Z up.
+TEST(ZDRIOFinalize, ConvertsSharedMeshesOfDocumentsOnce)
+{
+    auto triangle =
+        "<triangles count=\"1\">" + colladaInput("VERTEX", "v", 0) + "<p>0 1 2</p></triangles>";
+    auto text = colladaDocument("<library_geometries>"
+            + colladaGeometry("g", colladaSimpleMesh({100, 0, 0, 0, 100, 0, 0, 0, 100}, triangle))
+            + "</library_geometries>",
+        "<node id=\"a\" name=\"a\"><translate>100 0 0</translate><instance_geometry url=\"#g\"/>"
+            + colladaNode("b", "#g") + "</node>");
+    std::string_view end = "</modified>";
+    text.insert(text.find(end) + end.size(), "<unit meter=\"0.01\"/><up_axis>Z_UP</up_axis>");
+    auto options = HBDictionaryCreate({{kZDRIOSceneSourceConvertToYUpIfNeeded, kHBTrue},
+        {kZDRIOSceneSourceCleanupMeshes, kHBTrue},
+        {kZDRIOSceneSourceConvertToUnit, HBNumberCreate(1.0f).get()}});
+    auto scene = loadText(text, options).scene;
+    ASSERT_TRUE(scene);
+    ZDRAABB box;
+    ASSERT_TRUE(ZDRNodeGetBoundingBox(ZDRSceneGetRootNode(scene), true, &box));
+    ZDRVector3 minimum, maximum;
+    ZDRAABBGetExtrema(box, &minimum, &maximum);
+    EXPECT_LT(ZDRVector3Length(minimum - ZDRVector3{1, 0, -1}), 1e-6);
+    EXPECT_LT(ZDRVector3Length(maximum - ZDRVector3{2, 1, 0}), 1e-6);
 }
 
 TEST(ZDRIOFinalize, ConvertsWhatCamerasLightsAndClipsMeasure)
