@@ -20,8 +20,10 @@ struct ZDRBufferObject : ZDRVRAMResource {
     uint32_t size = 0;                     // bytes
     ZDRMemoryBlock* memoryBlock = nullptr; // the range of a shared buffer; null: a whole one
 
-    // Of indices: the data that they were read from, and the largest of them.
+    // Of indices: what they were read from, as long as it stays the same, and the largest of them.
     HBRef<HBObject> indexes;
+    int64_t indexCount = 0, primitiveCount = 0;
+    int32_t elementType = 0;
     uint32_t largestIndex = 0;
     bool wasRefused = false; // an error line has said that an index lies outside of the vertices
 };

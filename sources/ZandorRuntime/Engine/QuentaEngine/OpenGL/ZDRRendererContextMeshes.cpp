@@ -88,8 +88,18 @@ HBRef<ZDRBufferObject> ZDRRendererContextCreateBufferObjectForMeshSource(
         ZDRMeshSourceIsMutable(source) ? GL_DYNAMIC_DRAW : GL_STATIC_DRAW);
 }
 
+// Kept with the buffer, so that binding needn't look at the data.
+static void noteCounts(ZDRBufferObject* buffer, const ZDRMeshElement* element)
+{
+    ZDRIndexReader reader(element, INT64_MAX);
+    buffer->indexCount = reader.indexCount();
+    buffer->primitiveCount = reader.primitiveCount();
+    buffer->elementType = element->type;
+}
+
 static void noteIndexes(ZDRBufferObject* buffer, const ZDRMeshElement* element)
 {
+    noteCounts(buffer, element);
     ZDRIndexReader reader(element, INT64_MAX);
     uint32_t largest = 0;
     for (int64_t i = 0; i < reader.indexCount(); i++)
@@ -434,10 +444,12 @@ void ZDRRendererContextBindMeshElement(
         return;
     }
     if (staysWithinVertices(context, buffer)) {
-        ZDRIndexReader reader(element, context->boundVertexCount);
-        context->elementDraw = {modeInGL(element->type), uint32_t(reader.indexCount()), indexType,
+        if (buffer->isAttachment || buffer->primitiveCount != element->count
+            || buffer->elementType != element->type)
+            noteCounts(buffer, element);
+        context->elementDraw = {modeInGL(element->type), uint32_t(buffer->indexCount), indexType,
             buffer->memoryBlock ? buffer->memoryBlock->offset : 0,
-            uint32_t(reader.primitiveCount())};
+            uint32_t(buffer->primitiveCount)};
     }
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, GLuint(buffer->name));
     context->stats.iboSwitches++;

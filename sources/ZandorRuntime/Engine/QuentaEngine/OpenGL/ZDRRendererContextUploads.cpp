@@ -1,5 +1,6 @@
 // Textures from images, and empty ones.
 
+#include "Host/Base/HBQueue.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRPixels.h"
@@ -94,8 +95,18 @@ struct Rows {
 
 } // namespace
 
-// The engine's textures are not multiplied by their alpha. The rows are converted strip by strip,
-// since a whole second picture would fall out of the processor's caches.
+static constexpr int64_t kStripLength = 256 << 10, kStripsAtOnce = 8;
+
+static void divideRowsByAlpha(const HGBitmap* bitmap, int64_t first, int64_t count, uint8_t* pixels)
+{
+    const HGPixelLayout& layout = bitmap->layout;
+    for (int64_t row = 0; row < count; row++)
+        ZDRPixelsDivideByAlpha(bitmap->bytes() + (first + row) * layout.bytesPerRow,
+            pixels + row * 4 * layout.width, layout.width);
+}
+
+// The engine's textures are not multiplied by their alpha. The rows are converted in strips, a few
+// at a time side by side: a whole second picture would fall out of the processor's caches.
 template <class Upload>
 static void forEachStrip(const ZDRImage* image, const HGBitmap* bitmap, Upload&& upload)
 {
@@ -103,15 +114,22 @@ static void forEachStrip(const ZDRImage* image, const HGBitmap* bitmap, Upload&&
     bool isMultiplied = ZDRImageNeedsUnpremultiply(image) && (image->flags & kZDRImageHasAlpha);
     if (!isMultiplied)
         return upload(Rows{0, layout.height, bitmap->bytes()}, layout.bytesPerRow / 4);
-    constexpr int64_t stripLength = 256 << 10;
-    int64_t rowCount = std::max<int64_t>(stripLength / (4 * layout.width), 1);
-    std::vector<uint8_t> strip(size_t(rowCount * 4 * layout.width));
-    for (int64_t y = 0; y < layout.height; y += rowCount) {
-        int64_t count = std::min(rowCount, layout.height - y);
-        for (int64_t row = 0; row < count; row++)
-            ZDRPixelsDivideByAlpha(bitmap->bytes() + (y + row) * layout.bytesPerRow,
-                strip.data() + row * 4 * layout.width, layout.width);
-        upload(Rows{y, count, strip.data()}, layout.width);
+    int64_t rowLength = 4 * layout.width;
+    int64_t stripRows = std::max<int64_t>(kStripLength / rowLength, 1);
+    int64_t rowsAtOnce = std::min(stripRows * kStripsAtOnce, layout.height);
+    auto pixels = std::make_unique_for_overwrite<uint8_t[]>(size_t(rowsAtOnce * rowLength));
+    for (int64_t y = 0; y < layout.height; y += rowsAtOnce) {
+        int64_t count = std::min(rowsAtOnce, layout.height - y);
+        HBGroup others;
+        for (int64_t row = stripRows; row < count; row += stripRows) {
+            others.async([=, &pixels] {
+                divideRowsByAlpha(bitmap, y + row, std::min(stripRows, count - row),
+                    pixels.get() + row * rowLength);
+            });
+        }
+        divideRowsByAlpha(bitmap, y, std::min(stripRows, count), pixels.get());
+        others.wait();
+        upload(Rows{y, count, pixels.get()}, layout.width);
     }
 }
 
