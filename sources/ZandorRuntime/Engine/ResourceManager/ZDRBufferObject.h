@@ -20,10 +20,11 @@ struct ZDRBufferObject : ZDRVRAMResource {
     uint32_t size = 0;                     // bytes
     ZDRMemoryBlock* memoryBlock = nullptr; // the range of a shared buffer; null: a whole one
 
-    // Of indices: what they were read from, as long as it stays the same, and the largest of them.
+    // Of indices: the element that they were read for, as it was then, and what was found.
     HBRef<HBObject> indexes;
-    int64_t indexCount = 0, primitiveCount = 0;
+    uint32_t elementCount = 0;
     int32_t elementType = 0;
+    int64_t indexCount = 0, primitiveCount = 0;
     uint32_t largestIndex = 0;
     bool wasRefused = false; // an error line has said that an index lies outside of the vertices
 };

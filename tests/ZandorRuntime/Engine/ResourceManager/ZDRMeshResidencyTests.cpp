@@ -82,6 +82,15 @@ TEST_P(MeshesOnTheGPU, AreWholeThoughASourceIsShort)
         drawn(mesh, makePlainProgram("vec4(1.)"));
     }
     EXPECT_EQ(log.take().size(), 1u);
+
+    // The second triangle, which comes later, leaves the vertices.
+    auto element = makeElement(kZDRMeshElementTriangles, {0, 1, 2, 0, 1, 9});
+    ZDRMeshElementSetCount(element, 1);
+    ZDRMeshReplaceElementAtIndex(mesh, element, 0);
+    EXPECT_EQ(drawn(mesh, makePlainProgram("vec4(1.)"))[0], 255);
+    ZDRMeshElementSetCount(element, 2);
+    EXPECT_EQ(drawn(mesh, makePlainProgram("vec4(1.)"))[0], 0);
+    EXPECT_EQ(log.take().size(), 1u);
 }
 
 static HBRef<ZDRMeshSource> makeMutableSource(const std::vector<float>& positions)

@@ -105,6 +105,33 @@ TEST_P(TexturesOnTheGPU, AreAsLargeAsTheirPixels)
     EXPECT_EQ(sizeInGL(gpu.bind(levels)), (std::pair{64, 64}));
 }
 
+TEST_P(TexturesOnTheGPU, HaveTheShapeOfTheirSampler)
+{
+    auto picture = plainImage({255, 0, 0}, 4, 4), file = imageOf(makeDDS(4, 4, 1, 8));
+    struct {
+        HBRef<ZDRImage> image;
+        int32_t type;
+        GLenum target;
+    } cases[] = {
+        {picture, kZDRTextureType1D, GL_TEXTURE_1D},
+        {picture, kZDRTextureType3D, GL_TEXTURE_3D},
+        {picture, kZDRTextureTypeCube, GL_TEXTURE_2D}, // there is but one face
+        {file, kZDRTextureType3D, GL_TEXTURE_2D},
+    };
+    for (auto& [image, type, target] : cases) {
+        auto sampler = ZDRTextureSamplerCreate();
+        sampler->textureType = type;
+        auto texture = gpu.bind(image, 0, sampler);
+        ASSERT_TRUE(texture);
+        EXPECT_EQ(texture->targetMode, target);
+        GLint width = 0;
+        glGetTexLevelParameteriv(target, 0, GL_TEXTURE_WIDTH, &width);
+        EXPECT_EQ(width, 4) << type;
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR)) << type;
+        ZDRRendererContextUnbindTextureUnits(gpu.context);
+    }
+}
+
 TEST_P(TexturesOnTheGPU, DontDisturbEachOther)
 {
     auto red = plainImage({255, 0, 0}), green = plainImage({0, 255, 0});

@@ -89,23 +89,26 @@ HBRef<ZDRBufferObject> ZDRRendererContextCreateBufferObjectForMeshSource(
 }
 
 // Kept with the buffer, so that binding needn't look at the data.
-static void noteCounts(ZDRBufferObject* buffer, const ZDRMeshElement* element)
-{
-    ZDRIndexReader reader(element, INT64_MAX);
-    buffer->indexCount = reader.indexCount();
-    buffer->primitiveCount = reader.primitiveCount();
-    buffer->elementType = element->type;
-}
-
 static void noteIndexes(ZDRBufferObject* buffer, const ZDRMeshElement* element)
 {
-    noteCounts(buffer, element);
     ZDRIndexReader reader(element, INT64_MAX);
     uint32_t largest = 0;
     for (int64_t i = 0; i < reader.indexCount(); i++)
         largest = std::max(largest, reader[i]);
     buffer->indexes = element->indexes;
     buffer->largestIndex = largest;
+    buffer->indexCount = reader.indexCount();
+    buffer->primitiveCount = reader.primitiveCount();
+    buffer->elementCount = element->count;
+    buffer->elementType = element->type;
+}
+
+// An element can draw more of its data than before.
+static void noteIndexesIfNeeded(ZDRBufferObject* buffer, const ZDRMeshElement* element)
+{
+    if (buffer->elementCount != element->count || buffer->elementType != element->type
+        || buffer->indexes.get() != element->indexes.get())
+        noteIndexes(buffer, element);
 }
 
 HBRef<ZDRBufferObject> ZDRRendererContextCreateBufferObjectForMeshElement(
@@ -443,10 +446,8 @@ void ZDRRendererContextBindMeshElement(
             element->bytesPerIndex);
         return;
     }
+    noteIndexesIfNeeded(buffer, element);
     if (staysWithinVertices(context, buffer)) {
-        if (buffer->isAttachment || buffer->primitiveCount != element->count
-            || buffer->elementType != element->type)
-            noteCounts(buffer, element);
         context->elementDraw = {modeInGL(element->type), uint32_t(buffer->indexCount), indexType,
             buffer->memoryBlock ? buffer->memoryBlock->offset : 0,
             uint32_t(buffer->primitiveCount)};

@@ -356,13 +356,22 @@ static void countStorage(ZDRRendererContext* context, ZDRTexture* texture)
         context, &ZDRRendererContextStats::texMemory, texture->serverStorageSize);
 }
 
+// Whatever the sampler says, texture files hold flat pictures, and one picture makes no cube.
+static uint32_t targetFor(ZDRImage* image, const ZDRTextureSampler* sampler)
+{
+    if (image->type == kZDRImageTypeCube)
+        return GL_TEXTURE_CUBE_MAP;
+    uint32_t target =
+        ZDRRendererContextInferTextureTargetForImageTypeAndTextureSampler(image->type, sampler);
+    bool isFlat = target == GL_TEXTURE_CUBE_MAP || ZDRImageIsDDS(image) || ZDRImageIsPVRTC(image);
+    return isFlat ? GL_TEXTURE_2D : target;
+}
+
 HBRef<ZDRTexture> ZDRRendererContextCreateTextureWithImage(
     ZDRRendererContext* context, ZDRImage* image, const ZDRTextureSampler* sampler)
 {
     bool isCube = image->type == kZDRImageTypeCube;
-    uint32_t target = isCube
-        ? GL_TEXTURE_CUBE_MAP
-        : ZDRRendererContextInferTextureTargetForImageTypeAndTextureSampler(image->type, sampler);
+    uint32_t target = targetFor(image, sampler);
     auto texture = makeRecord(context, target);
     bool isFilled = true;
     {
