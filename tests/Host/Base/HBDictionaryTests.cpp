@@ -68,6 +68,10 @@ TEST(HBDictionary, IsEqualInAnyOrder)
     auto second = HBDictionaryCreate({{"b"_hb, kHBFalse}, {"a"_hb, kHBTrue}});
     EXPECT_TRUE(HBEqual(first, second));
     EXPECT_EQ(HBHash(first), HBHash(second));
+
+    auto part = HBDictionaryCreate({{"a"_hb, kHBTrue}});
+    EXPECT_FALSE(HBEqual(part, first));
+    EXPECT_FALSE(HBEqual(first, part));
 }
 
 TEST(HBDictionary, CopiesShareAndDeepCopiesDoNot)

@@ -120,6 +120,8 @@ TEST(ZDRAnimationGroup, FindsAnimationsByNameInsideFirst)
     ZDRAnimationGroupAppendAnimationChannel(inner, channelOf(nested, "alpha").get());
     ZDRAnimationGroupAppendSubGroup(group, inner);
     EXPECT_EQ(ZDRAnimationGroupGetAnimationWithName(group, "spin"_hb), nested.get());
+    ZDRAnimationSetName(inner, "spin"_hb);
+    EXPECT_EQ(ZDRAnimationGroupGetAnimationWithName(group, "spin"_hb), inner.get());
 
     auto copy = HBCast<ZDRAnimationGroup>(ZDRAnimationCreateCopy(group));
     EXPECT_EQ(ZDRAnimationGroupGetSubGroupAtIndex(copy, 0), inner.get());

@@ -47,8 +47,10 @@ TEST(ZDRNode, FollowsItsParent)
     ParentAndChild nodes;
     ZDRTransformsSetPosition(ZDRNodeGetTransform(nodes.parent), {0, 0, 0});
     expectWorld(nodes.child, {0, 1, 0}, 0.25f);
-    ZDRNodeSetAlpha(nodes.parent, 1);
-    expectWorld(nodes.child, {0, 1, 0}, 0.5f);
+    for (float alpha : {0.8f, 1.f}) {
+        ZDRNodeSetAlpha(nodes.parent, alpha);
+        expectWorld(nodes.child, {0, 1, 0}, alpha / 2);
+    }
 }
 
 TEST(ZDRNode, StandsOnItsOwnWithoutParent)
