@@ -20,6 +20,7 @@ enum ZDREngineEventWord : uint64_t {
     kZDREngineEventPriority = 0x800,
     kZDREngineEventGeometry = 0x1000, // the bits of attachments follow ZDREngineNodeSet
     kZDREngineEventCamera = 0x2000,
+    kZDREngineEventOtherLight = 0x4000,
     kZDREngineEventRendererDelegate = 0x20000,
     kZDREngineEventLightAttached = 0x80000,
     kZDREngineEventNodeShown = 0x100000,

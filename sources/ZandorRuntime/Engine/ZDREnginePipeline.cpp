@@ -231,7 +231,9 @@ void ZDREnginePipelineRemoveNodeFromRendering(Pipeline* pipeline, ZDRNode* node)
     if (!pipeline)
         return;
     removeElements(pipeline, node);
-    if (node->flags & kZDRNodeHasLight) {
+    // It may have lost its light since the last frame.
+    if (pipeline->nodeSets[kZDREngineNodesWithLight].remove(node)
+        || node->flags & kZDRNodeHasLight) {
         pipeline->lightsAreDirty = true;
         // They keep the node, and nobody may draw the scene again.
         pipeline->lights = HBArrayCreate();
@@ -279,7 +281,7 @@ static void applyToNode(ZDREntity* entity, uint64_t word, void* context)
 {
     auto pipeline = static_cast<Pipeline*>(context);
     auto node = static_cast<ZDRNode*>(entity);
-    if (word & kZDREngineEventLightAttached)
+    if (word & (kZDREngineEventLightAttached | kZDREngineEventOtherLight))
         pipeline->lightsAreDirty = true;
     bool isShown = word & kZDREngineEventNodeShown;
     if (word & kZDREngineEventCamera || (isShown && node->flags & kZDRNodeHasCamera))

@@ -278,6 +278,26 @@ TEST_P(DrawingScenes, TakeTheLightsOfAnotherScene)
     expectNear(renderer.at(32, 32), same(128), "the other one");
 }
 
+TEST_P(DrawingScenes, ForgetALightThatIsTakenOffBeforeItsNodeGoes)
+{
+    for (bool isOnlyHidden : {false, true}) {
+        LitPlane setting;
+        auto node = makeLight(kZDRLightTypeDirectional);
+        turn(node, {120, 0, 0});
+        add(setting.scene, node);
+        SceneRenderer renderer(GetParam(), setting.scene);
+        renderer.frame();
+        expectNear(renderer.at(32, 32), same(0), "lit from behind");
+        ZDRNodeSetLight(node, nullptr);
+        if (isOnlyHidden)
+            ZDRNodeSetHidden(node, true);
+        else
+            ZDRNodeRemoveFromParentNode(node);
+        renderer.frame();
+        expectNear(renderer.at(32, 32), same(255), isOnlyHidden ? "hidden" : "removed");
+    }
+}
+
 TEST_P(DrawingScenes, ShineSpots)
 {
     LitPlane setting;
