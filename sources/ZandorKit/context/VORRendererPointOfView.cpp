@@ -55,7 +55,7 @@ static double blurRadius(const HBRef<VORNode>& node)
 // The passes for depth of field stay until the blur has gone.
 static void keepBlurUntilCompletion(const HBRef<VORCamera>& camera)
 {
-    static constexpr double kNearlyNone = 0.01;
+    static constexpr float kNearlyNone = 0.01f; // as cameras store it
     {
         VORTransactionScope scope;
         VORTransaction::setImmediateMode(true);

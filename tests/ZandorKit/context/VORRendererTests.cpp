@@ -4,6 +4,7 @@
 #include "GLPicture.h"
 #include "LogLines.h"
 #include "SceneRenderer.h"
+#include "TemporaryFolder.h"
 
 #include <cmath>
 #include <epoxy/gl.h>
@@ -355,6 +356,33 @@ TEST_P(VORRenderers, FlyToAnotherPointOfView)
     }
 }
 
+TEST_P(VORRenderers, BlurUntilTheFlightHasEnded)
+{
+    for (double set : {0., 0.5}) { // by the program meanwhile
+        auto scene = VORScene::scene();
+        auto first = makeEye(0), second = makeEye(0);
+        first->camera()->setFocalBlurRadius(2);
+        for (auto& node : {plane(kRed, {1, 1, 1}), first, second})
+            scene->rootNode()->addChildNode(node);
+        auto renderer = makeRenderer(scene);
+        renderer->setPointOfView(first);
+        renderer->render();
+        VORTransaction::begin();
+        VORTransaction::setAnimationDuration(1);
+        renderer->setPointOfView(second);
+        VORTransaction::commit();
+        double start = ZDRTransactionGetAtomicTime();
+        EXPECT_EQ(second->camera()->focalBlurRadius(), 0.01f);
+        if (set > 0)
+            second->camera()->setFocalBlurRadius(set);
+        for (double time : {0., 1.1, 1.2}) {
+            renderer->renderAtTime(start + time);
+            HBMainQueueRun();
+        }
+        EXPECT_EQ(second->camera()->focalBlurRadius(), set);
+    }
+}
+
 TEST_P(VORRenderers, FindWhatTheyShow)
 {
     auto scene = VORScene::scene();
@@ -380,6 +408,97 @@ TEST_P(VORRenderers, FindWhatTheyShow)
     square->setPosition({9, 0, 0});
     EXPECT_FALSE(renderer->isNodeInsideFrustum(square));
     EXPECT_TRUE(renderer->isNodeInsideFrustum(square->presentationNode()));
+}
+
+static std::vector<uint8_t> bytesOf(const HBRef<HGImage>& picture)
+{
+    return {picture->bytes(), picture->bytes() + picture->layout.bytesPerRow * 64};
+}
+
+// The light comes from the eye: each pixel has the cosine of the angle at which it sees the shape.
+TEST_P(VORRenderers, ShadeWhatRaysMeet)
+{
+    auto scene = VORScene::scene();
+    auto ball = VORNode::nodeWithGeometry(VORSphere::sphereWithRadius(1));
+    auto ring = VORNode::nodeWithGeometry(VORTorus::torusWithRingRadius(1.7, 0.15));
+    scene->rootNode()->addChildNode(ball);
+    scene->rootNode()->addChildNode(ring);
+    auto renderer = makeRenderer(scene);
+    renderer->setAutoenablesDefaultLighting(true);
+    auto picture = renderer->copySnapshotWithSize({64, 64});
+
+    struct Meeting {
+        HBRef<VORNode> node;
+        double cosine = 0;
+    };
+    std::vector<Meeting> meetings(64 * 64);
+    for (int i = 0; i < 64 * 64; i++) {
+        double x = i % 64 + 0.5, y = 63 - i / 64 + 0.5;
+        VORVector3 from = renderer->unprojectPoint({x, y, 0});
+        VORVector3 ray = renderer->unprojectPoint({x, y, 1}) - from;
+        double nearest = INFINITY;
+        for (VORHitTestResult* hit : renderer->hitTest({x, y})) {
+            VORVector3 place = hit->worldCoordinates(), middle{};
+            double distance = ZDRVector3Length(place - from);
+            if (distance >= nearest)
+                continue;
+            nearest = distance;
+            if (hit->node() == ring)
+                middle = VORVector3{place.x, 0, place.z} * (1.7 / std::hypot(place.x, place.z));
+            VORVector3 normal = place - middle;
+            double product = normal.x * ray.x + normal.y * ray.y + normal.z * ray.z;
+            meetings[size_t(i)] = {
+                hit->node(), -product / ZDRVector3Length(normal) / ZDRVector3Length(ray)};
+        }
+    }
+    int count = 0;
+    for (int i = 65; i < 64 * 63 - 1; i++) {
+        auto& [node, cosine] = meetings[size_t(i)];
+        bool isInside = node != nullptr;
+        for (int next : {-65, -64, -63, -1, 1, 63, 64, 65})
+            isInside &= meetings[size_t(i + next)].node == node;
+        if (!isInside)
+            continue;
+        count++;
+        EXPECT_NEAR(pixelAt(picture, i % 64, i / 64) & 255, 255 * cosine, 16)
+            << i % 64 << " " << i / 64;
+    }
+    EXPECT_GT(count, 300);
+
+    auto eye = makeEye(0);
+    eye->setPosition({0, 1, 3});
+    scene->rootNode()->addChildNode(eye);
+    renderer->setPointOfView(eye);
+    picture = renderer->copySnapshotWithSize({64, 64});
+    TemporaryFolder folder;
+    auto url = HBURLCreateWithFileSystemPath(folder / "ball.zdr");
+    ASSERT_TRUE(scene->writeToURL(
+        url, HBDictionaryCreate({{VORSceneSourceFormat, VORSceneSourceFormatZDR}})));
+    auto loaded = makeRenderer(VORScene::sceneWithURL(url));
+    loaded->setAutoenablesDefaultLighting(true);
+    EXPECT_EQ(bytesOf(loaded->copySnapshotWithSize({64, 64})), bytesOf(picture));
+}
+
+struct Releaser : VORSceneRendererDelegate {
+    HBRef<VORRenderer>* last = nullptr;
+    void rendererDidRenderScene(VORSceneRenderer&, const HBRef<VORScene>&, double) override
+    {
+        *last = nullptr;
+    }
+};
+
+TEST_P(VORRenderers, MayGoWhileTheyDraw)
+{
+    auto renderer = makeRenderer(half());
+    HBRef<HGLContext> context = renderer->context();
+    uint32_t texture = renderer->offscreenTextureID();
+    auto releaser = HBCreate<Releaser>();
+    releaser->last = &renderer;
+    renderer->setDelegate(releaser);
+    renderer->render();
+    EXPECT_FALSE(renderer);
+    HGLContextLock lock(context);
+    EXPECT_FALSE(glIsTexture(texture));
 }
 
 // The second renderer gets its GL context when the texture has been attached.
@@ -455,6 +574,14 @@ TEST_P(VORRenderers, MirrorWhatIsBehindTheEye)
     auto renderer = makeRenderer(scene);
     mirror->geometry()->firstMaterial()->reflective()->setContents(makeSurroundings());
     EXPECT_EQ(pixelAt(renderer->copySnapshotWithSize({64, 64}), 32, 32), kSides[4]);
+
+    // A single picture lies around a ball. Its middle is what the eye sees ahead.
+    std::vector<uint32_t> pixels(64 * 64, 0xFF0000FF);
+    for (size_t i = 0; i < 256; i++)
+        pixels[(24 + i / 16) * 64 + 24 + i % 16] = 0xFF10FF20;
+    mirror->geometry()->firstMaterial()->reflective()->setContents(
+        HGImageCreate({.width = 64, .height = 64, .bytesPerRow = 256}, pixels.data(), 64 * 256));
+    EXPECT_EQ(pixelAt(renderer->copySnapshotWithSize({64, 64}), 32, 32), 0xFF20FF10);
 }
 
 TEST_P(VORRenderers, TellTheProgramOfAMaterial)
@@ -475,14 +602,20 @@ TEST_P(VORRenderers, TellTheProgramOfAMaterial)
 TEST_P(VORRenderers, PrepareWhatTheyWillShow)
 {
     auto scene = half();
-    for (int i = 0; i < 20; i++)
-        scene->rootNode()->addChildNode(plane(kBlue, {0.1, 0.1, 1}));
+    for (int i = 0; i < 20; i++) {
+        auto node = plane(kBlue, {0.1, 0.1, 1});
+        uint8_t pixel[] = {uint8_t(i), 0, 0, 255};
+        node->geometry()->firstMaterial()->diffuse()->setContents(
+            HGImageCreate({.width = 1, .height = 1, .bytesPerRow = 4}, pixel, 4));
+        scene->rootNode()->addChildNode(node);
+    }
     auto renderer = makeRenderer(scene);
     EXPECT_TRUE(renderer->prepareObject(scene));
     const ZDRRendererContextStats& stats = renderer->engineContext()->rendererContext->stats;
-    uint32_t buffers = stats.vboCount;
+    uint32_t buffers = stats.vboCount, textures = stats.texCount;
     renderer->render();
     EXPECT_EQ(stats.vboCount, buffers);
+    EXPECT_EQ(stats.texCount, textures);
     EXPECT_FALSE(renderer->prepareObject(scene, [] { return true; }));
 }
 
