@@ -591,17 +591,23 @@ HBRef<VORObject> VORGeometry::createCopy() const
     return copy;
 }
 
-// What is still on its way to the runtime counts, too.
+// What is still on its way to the runtime counts, too. The other materials stay, since each has the
+// texture coordinates that it was loaded with.
 void VORGeometry::copyTo(VORAnimatable* copy) const
 {
     VORShadable::copyTo(copy);
     auto geometry = static_cast<VORGeometry*>(copy);
     auto wanted = materials();
-    bool areSame = std::equal(wanted.begin(), wanted.end(), geometry->materialList().begin(),
-        geometry->materialList().end(),
-        [](VORMaterial* a, const HBRef<VORMaterial>& b) { return a == b; });
-    if (!areSame)
-        geometry->setMaterials(wanted);
+    auto& known = geometry->materialList();
+    while (int64_t(known.size()) > wanted.count())
+        geometry->removeMaterialAtIndex(wanted.count());
+    for (int64_t i = 0; i < wanted.count(); i++) {
+        HBRef<VORMaterial> material = wanted.at(i);
+        if (i == int64_t(known.size()))
+            geometry->insertMaterial(material, i);
+        else if (known[size_t(i)] != material)
+            geometry->replaceMaterialAtIndex(i, material);
+    }
     geometry->setLevelsOfDetail(levelsOfDetail());
     auto* box = state<VORGeometryReserved>().fixedBox.get();
     geometry->setBoundingBoxMin(box ? &box->minimum : nullptr, box ? &box->maximum : nullptr);

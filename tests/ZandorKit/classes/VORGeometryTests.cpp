@@ -3,6 +3,9 @@
 #include "SceneRenderer.h"
 #include "TemporaryFolder.h"
 #include "ZandorKit/Vorlane.h"
+#include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
 
 #include <algorithm>
 #include <fstream>
@@ -109,4 +112,21 @@ TEST(VORGeometries, SaveAPictureOfACopiedMaterialOnce)
                   ->identifiersOfEntriesWithClass(HGImage::kClass)
                   .count(),
         1);
+}
+
+TEST(VORGeometries, CopyTheTextureCoordinatesOfTheirMaterials)
+{
+    auto core = ZDRGeometryCreate();
+    for (int i = 0; i < 2; i++) {
+        auto bindInfo = ZDREffectCommonProfileBindInfoCreate();
+        ZDREffectCommonProfileBindInfoSetPropertyUV(bindInfo, 0, 1);
+        ZDRGeometryAppendMaterialWithBindInfo(core, ZDRMaterialCreate().get(), bindInfo);
+    }
+    auto geometry = VORGeometry::geometryWithGeometryRef(core);
+    auto material = VORMaterial::material();
+    geometry->setFirstMaterial(material); // on its way to the runtime
+    auto copy = geometry->copy()->geometryRef();
+    EXPECT_EQ(ZDRGeometryGetMaterialAtIndex(copy, 0), material->materialRef());
+    auto bindInfo = ZDRGeometryGetBindInfoAtIndex(copy, 1);
+    EXPECT_EQ(ZDREffectCommonProfileBindInfoGetPropertyUV(bindInfo, 0), 1);
 }
