@@ -64,11 +64,12 @@ static ZDRVector3 placeOf(ZDRScene* scene, const char* name, const ZDRVector3& p
     return place;
 }
 
-static HBRef<ZDRScene> saveAndLoad(ZDRScene* scene)
+static HBRef<ZDRScene> saveAndLoad(ZDRScene* scene, ZDRLibrary* library = nullptr)
 {
     TemporaryFolder folder;
+    auto options = library ? HBDictionaryCreate({{kZDRIOSerializationLibrary, library}}) : nullptr;
     std::string path = folder / "saved.zdr";
-    return save(scene, path) ? loadFile(path).scene : nullptr;
+    return save(scene, path, options) ? loadFile(path).scene : nullptr;
 }
 
 // Another animation lasts 4 s: what ends early rests at its end.
@@ -133,4 +134,230 @@ TEST(ZDRIOColladaAnimations, MoveNodesAsTheirElementsSay)
                 << (shown == scene ? "" : " after loading");
         }
     }
+}
+
+// Random nodes against a direct evaluation of their elements
+
+struct MovedElement {
+    std::string name;
+    std::vector<double> numbers;
+    int driven = -1; // one of the numbers
+    Keys keys{};
+};
+
+static double bezier(double a, double b, double c, double d, double s)
+{
+    double r = 1 - s;
+    return r * r * r * a + 3 * r * r * s * b + 3 * r * s * s * c + s * s * s * d;
+}
+
+static double valueAt(const Keys& keys, double time)
+{
+    size_t next = 0;
+    while (next < keys.times.size() && keys.times[next] <= time)
+        next++;
+    if (!next || next == keys.times.size())
+        return keys.values[next ? next - 1 : 0];
+    size_t i = next - 1;
+    double from = keys.times[i], to = keys.times[next];
+    if (keys.in.empty())
+        return std::lerp(keys.values[i], keys.values[next], (time - from) / (to - from));
+    double low = 0, high = 1;
+    for (int step = 0; step < 40; step++) {
+        double s = (low + high) / 2;
+        (bezier(from, keys.out[2 * i], keys.in[2 * next], to, s) < time ? low : high) = s;
+    }
+    return bezier(
+        keys.values[i], keys.out[2 * i + 1], keys.in[2 * next + 1], keys.values[next], low);
+}
+
+static ZDRVector3 apply(const std::vector<MovedElement>& elements, double time, ZDRVector3 point)
+{
+    for (size_t i = elements.size(); i--;) {
+        auto v = elements[i].numbers;
+        if (elements[i].driven >= 0)
+            v[size_t(elements[i].driven)] = valueAt(elements[i].keys, time);
+        ZDRVector3 vector{v[0], v[1], v[2]};
+        if (elements[i].name == "translate") {
+            point = point + vector;
+        } else if (elements[i].name == "scale") {
+            point = {point.x * v[0], point.y * v[1], point.z * v[2]};
+        } else {
+            double angle = v[3] * std::numbers::pi / 180, c = std::cos(angle), s = std::sin(angle);
+            double along = v[0] * point.x + v[1] * point.y + v[2] * point.z;
+            ZDRVector3 side;
+            ZDRVector3CrossProduct(vector, point, &side);
+            point = point * c + side * s + vector * (along * (1 - c));
+        }
+    }
+    return point;
+}
+
+static MovedElement makeMovedElement(std::mt19937& random)
+{
+    auto pick = [&](int count) { return int(random() % unsigned(count)); };
+    auto number = [&](double low, double high) {
+        return std::uniform_real_distribution(low, high)(random);
+    };
+    MovedElement element;
+    int kind = pick(4);
+    element.name = kind == 0 ? "translate" : kind == 1 ? "scale" : "rotate";
+    double low = kind == 1 ? 0.5 : kind == 0 ? -5 : -170, high = kind == 1 ? 2 : -low;
+    if (kind == 0) {
+        element.numbers = {number(low, high), number(low, high), number(low, high)};
+    } else if (kind == 1) {
+        element.numbers = std::vector<double>(3, number(low, high));
+    } else {
+        static const std::vector<double> kAxes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0.6, 0.8}};
+        element.numbers = kAxes[pick(4)];
+        element.numbers.push_back(pick(3) ? number(low, high) : 0);
+    }
+    if (kind == 1 || !pick(3))
+        return element;
+    element.driven = kind ? 3 : pick(3);
+    Keys& keys = element.keys;
+    for (int frame = pick(2) * 6; keys.times.size() < 4; frame += 12 + pick(12)) {
+        keys.times.push_back(frame / 30.0);
+        keys.values.push_back(number(low, high));
+    }
+    if (pick(2))
+        return element;
+    for (size_t i = 0; i < 4; i++) {
+        double time = keys.times[i], value = keys.values[i], way = kind ? 30 : 1;
+        keys.kinds += "BEZIER ";
+        keys.in.insert(keys.in.end(), {time - number(0.05, 0.2), value + number(-way, way)});
+        keys.out.insert(keys.out.end(), {time + number(0.05, 0.2), value + number(-way, way)});
+    }
+    return element;
+}
+
+TEST(ZDRIOColladaAnimations, MoveAnyNodeAsADirectEvaluationDoes)
+{
+    unsigned seed = std::random_device()();
+    std::mt19937 random(seed);
+    std::vector<std::vector<MovedElement>> nodes(200);
+    std::string text, animations;
+    for (size_t i = 0; i < nodes.size(); i++) {
+        std::string elements, name = "n" + std::to_string(i);
+        for (size_t k = 0, count = 1 + random() % 5; k < count; k++) {
+            auto element = makeMovedElement(random);
+            std::string sid = "e" + std::to_string(k);
+            elements += "<" + element.name + " sid=\"" + sid + "\">" + colladaList(element.numbers)
+                + "</" + element.name + ">";
+            static const char* kMembers[] = {".X", ".Y", ".Z", ".ANGLE"};
+            if (element.driven >= 0)
+                animations += makeAnimation(
+                    name + sid, name + "/" + sid + kMembers[element.driven], element.keys);
+            nodes[i].push_back(std::move(element));
+        }
+        text += makeNode(name, elements);
+    }
+    auto scene = loadText(colladaDocument(library(animations), text)).scene;
+    ASSERT_TRUE(scene);
+    auto loaded = saveAndLoad(scene);
+    ASSERT_TRUE(loaded);
+    // Some nodes are sampled 30 times a second. In between, fast turns take short cuts.
+    for (int frame = 0; frame < 110; frame += 3) {
+        double time = frame / 30.0;
+        for (auto shown : {scene, loaded}) {
+            showAt(shown, time);
+            for (size_t i = 0; i < nodes.size(); i++) {
+                auto name = "n" + std::to_string(i);
+                for (ZDRVector3 point : {ZDRVector3{}, ZDRVector3{1, 0, 0}, ZDRVector3{0, 1, 0}}) {
+                    auto expected = apply(nodes[i], time, point);
+                    auto found = placeOf(shown, name.c_str(), point);
+                    ASSERT_LT(ZDRVector3Length(found - expected),
+                        0.005 * (5 + ZDRVector3Length(expected)))
+                        << "seed " << seed << " node " << i << " time " << time << " loaded "
+                        << (shown == loaded);
+                }
+            }
+        }
+    }
+}
+
+// Objects that share an address
+
+TEST(ZDRIOColladaAnimations, MoveEverythingThatAnAddressStandsFor)
+{
+    const Keys keys{{0, 1}, {0, 1}};
+    std::string effect = "<library_effects><effect id=\"fx\"><profile_COMMON><technique sid=\"c\">"
+                         "<phong><diffuse><color sid=\"d\">0 0 0 1</color></diffuse></phong>"
+                         "</technique></profile_COMMON></effect></library_effects>"
+                         "<library_materials><material id=\"m1\" name=\"one\"><instance_effect "
+                         "url=\"#fx\"/></material><material id=\"m2\"><instance_effect "
+                         "url=\"#fx\"/></material></library_materials>";
+    std::string triangle = "<triangles count=\"1\" material=\"s\">" + colladaInput("VERTEX", "v", 0)
+        + "<p>0 1 2</p></triangles>";
+    auto bind = [](const std::string& material) {
+        return "<bind_material><technique_common><instance_material symbol=\"s\" target=\"#"
+            + material + "\"/></technique_common></bind_material>";
+    };
+    std::string cameras = "<library_cameras><camera id=\"cam\"><optics><technique_common>"
+                          "<perspective><yfov sid=\"f\">40</yfov><znear>1</znear><zfar>9</zfar>"
+                          "</perspective></technique_common></optics></camera></library_cameras>";
+    std::string wheel = "<library_nodes>"
+        + makeNode("wheel", "<translate sid=\"t\">0 0 0</translate>") + "</library_nodes>";
+    std::string instance = "<instance_node url=\"#wheel\"/>";
+    auto text = colladaDocument(effect + cameras + "<library_geometries>"
+            + colladaGeometry("g", colladaSimpleMesh({0, 0, 0, 1, 0, 0, 0, 1, 0}, triangle))
+            + "</library_geometries>" + wheel
+            + library(makeAnimation("a", "fx/d.G", keys) + makeAnimation("b", "wheel/t.X", keys)
+                + makeAnimation("c", "cam/f", {{0, 1}, {40, 60}})),
+        makeNode("left", "", instance) + makeNode("right", "", instance)
+            + colladaNode("x", "#g", bind("m1")) + colladaNode("y", "#g", bind("m2"))
+            + makeNode("eye", "", "<instance_camera url=\"#cam\"/>"));
+    auto scene = loadText(text).scene;
+    ASSERT_TRUE(scene);
+    for (auto shown : {scene, saveAndLoad(scene)}) {
+        ASSERT_TRUE(shown);
+        showAt(shown, 0.5);
+        for (auto name : {"left", "right"}) {
+            auto child = ZDRNodeGetChildNodeAtIndex(findNode(shown, name), 0);
+            EXPECT_NEAR(ZDRNodeGetWorldMatrix(child).m[12], 0.5, 1e-6) << name;
+        }
+        for (auto name : {"x", "y"}) {
+            auto material =
+                ZDRGeometryGetMaterialAtIndex(ZDRNodeGetGeometry(findNode(shown, name)), 0);
+            EXPECT_NEAR(diffuseOf(material)->color.g, 0.5, 1e-6) << name;
+        }
+        auto camera = ZDRNodeGetCamera(findNode(shown, "eye"));
+        EXPECT_NEAR(ZDRCameraGetProjectionInfosPtr(camera)->yFov, 50, 1e-6);
+    }
+}
+
+// Clips
+
+TEST(ZDRIOColladaAnimations, OfClipsWaitForTheApplication)
+{
+    auto text = colladaDocument(library(makeAnimation("walk-x", "n/t.X", {{2, 3}, {4, 10}}))
+            + "<library_animation_clips><animation_clip id=\"walk\" start=\"2\" end=\"5\">"
+              "<instance_animation url=\"#walk-x\"/></animation_clip></library_animation_clips>",
+        makeNode("n", "<translate sid=\"t\">1 0 0</translate>"));
+    auto loaded = loadText(text);
+    ASSERT_TRUE(loaded.scene);
+    auto clip = HBCast<ZDRAnimationGroup>(
+        ZDRLibraryGetEntryWithDocumentID(loaded.source->library, "walk"_hb));
+    ASSERT_TRUE(clip);
+    EXPECT_TRUE(ZDRAnimationGroupIsAnimationClip(clip));
+    EXPECT_EQ(ZDRAnimationGetTimeOffset(clip), 2);
+    EXPECT_EQ(ZDRAnimationGetDuration(clip), 3);
+    EXPECT_EQ(ZDRAnimationGroupGetSubGroupsCount(clip), 1);
+    for (auto shown : {loaded.scene, saveAndLoad(loaded.scene, loaded.source->library)}) {
+        ASSERT_TRUE(shown);
+        showAt(shown, 3);
+        EXPECT_EQ(placeOf(shown, "n").x, 1);
+    }
+}
+
+TEST(ZDRIOColladaAnimations, ThatLastTooLongLeaveTheirNodeAtRest)
+{
+    LogLines log;
+    auto text = colladaDocument(
+        library(makeAnimation("a", "n/a.ANGLE", {{0, 1e12}, {0, 90}})), makeNode("n", kQuarter));
+    auto scene = loadText(text).scene;
+    ASSERT_TRUE(scene);
+    EXPECT_EQ(log.take().size(), 1u);
+    showAt(scene, 1e12);
+    EXPECT_EQ(placeOf(scene, "n").x, 1);
 }
