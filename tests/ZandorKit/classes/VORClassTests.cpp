@@ -43,6 +43,10 @@ static const std::pair<std::string_view, HBRef<HBObject>> kValues[] = {
     {"transparencyMode", VORBoxValue(1)},
     {"cullMode", VORBoxValue(1)},
     {"primitiveType", VORBoxValue(2)},
+    {"minificationFilter", VORBoxValue(1)},
+    {"magnificationFilter", VORBoxValue(1)},
+    {"mipFilter", VORBoxValue(1)},
+    {"image", HGImageCreate({.width = 1, .height = 1, .bytesPerRow = 4}, "\0\0\0\xff", 4)},
 };
 
 // Another value than a new object has.
@@ -122,4 +126,29 @@ TEST_P(VORClassTables, LeadToValuesThatReachTheRuntime)
             EXPECT_EQ(log.take(), std::vector<std::string>()) << member.name->text();
         }
     }
+}
+
+// Those have no runtime object of their own.
+TEST(VORClassTable, LeadsToValuesOfTextureSlotsAndOptions)
+{
+    LogLines log;
+    auto material = VORMaterial::material();
+    for (const VORMember& member : kVORMaterialPropertyClass.members) {
+        auto property = material->specular();
+        auto value = valueFor(member, property->valueForKey(member.name));
+        property->setValue(value, member.name);
+        EXPECT_TRUE(areSame(member, property->valueForKey(member.name), value))
+            << member.name->text();
+        VORTransaction::flush();
+        auto shown = property->presentationInstance()->valueForKey(member.name);
+        EXPECT_TRUE(areSame(member, shown, value)) << member.name->text();
+    }
+    auto options = VOREdgeAntialiasingOptions::options();
+    for (const VORMember& member : kVOREdgeAntialiasingOptionsClass.members) {
+        auto value = valueFor(member, options->valueForKey(member.name));
+        options->setValue(value, member.name);
+        EXPECT_TRUE(areSame(member, options->valueForKey(member.name), value))
+            << member.name->text();
+    }
+    EXPECT_EQ(log.take(), std::vector<std::string>());
 }
