@@ -1,9 +1,13 @@
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 
 #include "LogLines.h"
+#include "MaterialSquare.h"
 #include "SceneRenderer.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRLOD.h"
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
 #include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
+#include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
@@ -271,6 +275,157 @@ TEST(EnginePipeline, DrawsWhatIsThereInOrderWhateverChanges)
             continue;
         renderer.frame();
         expectAllDrawnInOrder(random.scene);
+    }
+}
+
+// What is kept from frame to frame, beside a tree that is drawn for the first time.
+TEST(EnginePipeline, ShowsChangesAsIfAllWereNew)
+{
+    uint32_t seed = std::random_device()();
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    auto pick = [&](size_t count) { return size_t(random() % count); };
+    auto color = [&] {
+        return ZDRColor4{
+            float(pick(5)) / 4, float(pick(5)) / 4, float(pick(5)) / 4, pick(4) ? 1.0f : 0.5f};
+    };
+    auto modifier =
+        ZDRShaderModifierCreate("_surface.diffuse.g = 1.;"_hb, kZDRShaderModifierSurface);
+    HBRef<ZDRMaterial> materials[4];
+    HBRef<ZDRGeometry> geometries[3];
+    HBRef<ZDRNode> nodes[9];
+    auto scene = makeScene({});
+    for (auto& material : materials)
+        material = makeMaterial(color(), kZDRLightingModelLambert);
+    for (auto& geometry : geometries) {
+        auto plane = makePlane(materials[pick(4)], 3);
+        geometry = ZDRNodeGetGeometry(plane);
+    }
+    for (size_t i = 0; i < std::size(nodes); i++) {
+        nodes[i] = ZDRNodeCreate();
+        // No two have the same depth, whichever is below which.
+        moveTo(nodes[i], {double(i % 3) - 1, double(i / 3) - 1, -0.01 * double(1 << i)});
+        ZDRNodeSetGeometry(nodes[i], geometries[i % 3]);
+        add(scene, nodes[i]);
+    }
+    auto change = [&](ZDRNode* node, size_t what) {
+        ZDRGeometry* geometry = geometries[pick(3)];
+        ZDRMaterial* material = materials[pick(4)];
+        auto profile = ZDRMaterialGetCommonProfile(material);
+        ZDRColor4 value = color();
+        auto lamp = makeLight(ZDRLightType(pick(3)), value), plane = makePlane(kWhite);
+        switch (what) {
+        case 0:
+            ZDRNodeSetHidden(node, !ZDRNodeIsHidden(node));
+            break;
+        case 1:
+            ZDRNodeSetAlpha(node, float(pick(3)) / 2);
+            break;
+        case 2:
+            ZDRNodeSetGeometry(node, pick(3) ? geometry : nullptr);
+            break;
+        case 3:
+            ZDRNodeSetLight(node, pick(3) ? ZDRNodeGetLight(lamp) : nullptr);
+            break;
+        case 4:
+            if (ZDRLight* light = ZDRNodeGetLight(node))
+                ZDRLightSetColor(light, value);
+            break;
+        case 5:
+            if (ZDRLight* light = ZDRNodeGetLight(node))
+                ZDRLightSetType(light, ZDRLightType(pick(3)));
+            break;
+        case 6:
+            ZDREffectCommonProfileSetColor(profile, kZDREffectPropertyDiffuse, &value);
+            break;
+        case 7:
+            ZDREffectCommonProfileSetColor(profile, kZDREffectPropertyEmission, &value);
+            break;
+        case 8:
+            ZDREffectCommonProfileSetLightingModel(profile, int32_t(pick(5)));
+            break;
+        case 9:
+            ZDREffectCommonProfileSetFloatProperty(
+                profile, kZDREffectPropertyTransparency, float(pick(3)) / 2);
+            break;
+        case 10:
+            ZDREffectCommonProfileSetTransparencyMode(profile, int32_t(pick(2)));
+            break;
+        case 11:
+            ZDRGeometryReplaceMaterialAtIndex(geometry, material, 0);
+            break;
+        case 12:
+            ZDRGeometrySetOverrideMaterial(geometry, pick(2) ? material : nullptr);
+            break;
+        case 13:
+            ZDRGeometrySetMesh(geometry, ZDRNodeGetGeometry(plane)->mesh);
+            break;
+        case 14:
+            ZDRNodeSetRenderingPriority(node, int64_t(pick(3)));
+            break;
+        case 15:
+            if (node->parent)
+                ZDRNodeRemoveFromParentNode(node);
+            else
+                add(scene, node);
+            break;
+        case 16:
+            ZDRMaterialSetDoubleSided(material, pick(2));
+            break;
+        case 17:
+            ZDREffectCommonProfileSetEnableLockAmbientWithDiffuse(profile, pick(2));
+            break;
+        case 18:
+            ZDREffectCommonProfileSetImage(profile, kZDREffectPropertyDiffuse,
+                pick(2) ? makePixel({int(pick(256)), 99, 0, pick(2) ? 255 : 128}).get() : nullptr);
+            break;
+        case 19:
+            ZDREntitySetShaderModifiers(pick(2) ? static_cast<ZDREntity*>(material) : geometry,
+                pick(2) ? HBArrayCreate({modifier.get()}).get() : nullptr);
+            break;
+        case 20: {
+            auto levels = HBMutableArrayCreate();
+            levels->append(ZDRLODCreate(
+                ZDRNodeGetGeometry(plane), kZDRLODWorldSpaceDistance, double(3 + pick(3))));
+            ZDRGeometrySetLOD(geometry, pick(2) ? levels.get() : nullptr);
+            break;
+        }
+        case 21:
+            ZDRTransformsSetScale(ZDRNodeGetTransform(node), {pick(2) ? 1. : -1., 1, 1});
+            break;
+        case 22: {
+            ZDRNode* child = nodes[pick(std::size(nodes))];
+            if (child != node && !ZDRNodeHasChildNode(child, node))
+                ZDRNodeAddChildNode(node, child);
+            break;
+        }
+        case 23:
+            ZDRGeometryRemoveAllMaterialsAndBindInfo(geometry);
+            ZDRGeometryAppendMaterial(geometry, material);
+            break;
+        }
+    };
+    SceneRenderer renderer(kHGLProfile3_2Core, scene);
+    renderer.frame();
+    HBRef<ZDRNode> root = ZDRSceneGetRootNode(scene);
+    for (int i = 0; i < 300; i++) {
+        std::string steps;
+        ZDRNode* node = nodes[pick(std::size(nodes))];
+        for (size_t count = 1 + pick(3); count; count--) {
+            size_t what = pick(24);
+            change(node, what);
+            steps += std::to_string(what) + " ";
+        }
+        renderer.frame();
+        HBRef<HGImage> picture = renderer.picture;
+        ZDRSceneSetRootNode(scene, ZDRNodeCreate().get());
+        renderer.frame();
+        ZDRSceneSetRootNode(scene, root);
+        renderer.frame();
+        int worst = 0;
+        for (int k = 0; k < 64 * 64 * 4; k++)
+            worst = std::max(worst, std::abs(picture->bytes()[k] - renderer.picture->bytes()[k]));
+        ASSERT_LE(worst, 1) << "step " << i << " after " << steps;
     }
 }
 
