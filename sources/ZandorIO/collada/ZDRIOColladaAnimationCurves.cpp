@@ -77,12 +77,16 @@ static std::vector<double> makeTangents(const Curve& curve, size_t key, bool isI
     return tangents;
 }
 
+namespace {
+
 // Room for any value.
 union KeyValue {
     double doubles[16];
     float floats[4];
     int32_t integer;
 };
+
+} // namespace
 
 static KeyValue makeValue(const double* numbers, size_t count, ZDRBaseType type)
 {

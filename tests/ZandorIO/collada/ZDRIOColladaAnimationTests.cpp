@@ -361,3 +361,41 @@ TEST(ZDRIOColladaAnimations, ThatLastTooLongLeaveTheirNodeAtRest)
     showAt(scene, 1e12);
     EXPECT_EQ(placeOf(scene, "n").x, 1);
 }
+
+TEST(ZDRIOColladaAnimations, BlendEachInstanceOfAMorph)
+{
+    std::string triangle =
+        "<triangles count=\"1\">" + colladaInput("VERTEX", "v", 0) + "<p>0 1 2</p></triangles>";
+    auto mesh = colladaSimpleMesh({0, 0, 0, 1, 0, 0, 0, 2, 0}, triangle);
+    auto target = colladaSource("hp", 3, {0, 0, 0, 1, 0, 0, 0, 4, 0})
+        + colladaVertices("hv", colladaInput("POSITION", "hp")) + "<triangles count=\"1\">"
+        + colladaInput("VERTEX", "hv", 0) + "<p>0 1 2</p></triangles>";
+    std::string morph = "<controller id=\"m\"><morph source=\"#g\"><source id=\"t\"><IDREF_array "
+                        "id=\"tn\" count=\"1\">h</IDREF_array></source>"
+        + colladaSource("mw", 1, {0}) + "<targets>" + colladaInput("MORPH_TARGET", "t")
+        + colladaInput("MORPH_WEIGHT", "mw") + "</targets></morph></controller>";
+    std::string instance = "<instance_controller url=\"#m\"/>";
+    auto scene = loadText(
+        colladaDocument("<library_geometries>" + colladaGeometry("g", mesh)
+                + colladaGeometry("h", target) + "</library_geometries><library_controllers>"
+                + morph + "</library_controllers>"
+                + library(makeAnimation("a", "mw(0)", {{0, 1}, {0, 1}})),
+            makeNode("a", "", instance) + makeNode("b", "", instance)))
+                     .scene;
+    ASSERT_TRUE(scene);
+    for (auto shown : {scene, saveAndLoad(scene)}) {
+        ASSERT_TRUE(shown);
+        ZDREntityLockScene lock(shown);
+        showAt(shown, 0.5);
+        for (auto name : {"a", "b"}) {
+            auto node = findNode(shown, name);
+            auto morpher = ZDRNodeGetMorpher(node);
+            ASSERT_TRUE(morpher) << name;
+            ZDRMorpherUpdateIfNeeded(morpher, node);
+            auto blended = ZDRMorpherGetMorphedMesh(morpher);
+            ASSERT_TRUE(blended) << name;
+            EXPECT_NEAR(valueAt(ZDRMeshGetVertices(blended), 2).y, 3, 1e-6)
+                << name << (shown == scene ? "" : " after loading");
+        }
+    }
+}
