@@ -109,6 +109,18 @@ static bool canHold(ZDRBaseType type, size_t count)
         && size_t(ZDRBaseTypeGetComponentCount(type)) == count;
 }
 
+// Lights have colours of three numbers.
+static Curve makeOpaque(const Curve& curve)
+{
+    Curve opaque = curve;
+    opaque.straighten();
+    opaque.values.clear();
+    for (size_t i = 0; i < curve.values.size(); i += 3)
+        opaque.values.insert(
+            opaque.values.end(), {curve.values[i], curve.values[i + 1], curve.values[i + 2], 1});
+    return opaque;
+}
+
 HBRef<ZDRKeyframeController> ZDRIO_COLLADA_CreateController(const Curve& curve, ZDRBaseType type)
 {
     if (type == kZDRBaseTypeNone) {
@@ -116,6 +128,8 @@ HBRef<ZDRKeyframeController> ZDRIO_COLLADA_CreateController(const Curve& curve, 
         return nullptr;
     }
     size_t count = curve.times.size(), stride = curve.stride();
+    if (type == kZDRBaseTypeColor4 && stride == 3)
+        return ZDRIO_COLLADA_CreateController(makeOpaque(curve), type);
     if (!canHold(type, stride)) {
         ZDRIOLogWarn("inconsistent keyframe length\n");
         return nullptr;

@@ -295,7 +295,10 @@ TEST(ZDRIOColladaAnimations, MoveEverythingThatAnAddressStandsFor)
     };
     std::string cameras = "<library_cameras><camera id=\"cam\"><optics><technique_common>"
                           "<perspective><yfov sid=\"f\">40</yfov><znear>1</znear><zfar>9</zfar>"
-                          "</perspective></technique_common></optics></camera></library_cameras>";
+                          "</perspective></technique_common></optics></camera></"
+                          "library_cameras><library_lights><light id=\"lamp\">"
+                          "<technique_common><point><color sid=\"c\">0 0 0</color></point>"
+                          "</technique_common></light></library_lights>";
     std::string wheel = "<library_nodes>"
         + makeNode("wheel", "<translate sid=\"t\">0 0 0</translate>") + "</library_nodes>";
     std::string instance = "<instance_node url=\"#wheel\"/>";
@@ -303,10 +306,12 @@ TEST(ZDRIOColladaAnimations, MoveEverythingThatAnAddressStandsFor)
             + colladaGeometry("g", colladaSimpleMesh({0, 0, 0, 1, 0, 0, 0, 1, 0}, triangle))
             + "</library_geometries>" + wheel
             + library(makeAnimation("a", "fx/d.G", keys) + makeAnimation("b", "wheel/t.X", keys)
-                + makeAnimation("c", "cam/f", {{0, 1}, {40, 60}})),
+                + makeAnimation("c", "cam/f", {{0, 1}, {40, 60}})
+                + makeAnimation("d", "lamp/c", {{0, 1}, {0, 0, 0, 1, 0.5, 0}})),
         makeNode("left", "", instance) + makeNode("right", "", instance)
             + colladaNode("x", "#g", bind("m1")) + colladaNode("y", "#g", bind("m2"))
-            + makeNode("eye", "", "<instance_camera url=\"#cam\"/>"));
+            + makeNode(
+                "eye", "", "<instance_camera url=\"#cam\"/><instance_light url=\"#lamp\"/>"));
     auto scene = loadText(text).scene;
     ASSERT_TRUE(scene);
     for (auto shown : {scene, saveAndLoad(scene)}) {
@@ -323,6 +328,7 @@ TEST(ZDRIOColladaAnimations, MoveEverythingThatAnAddressStandsFor)
         }
         auto camera = ZDRNodeGetCamera(findNode(shown, "eye"));
         EXPECT_NEAR(ZDRCameraGetProjectionInfosPtr(camera)->yFov, 50, 1e-6);
+        EXPECT_NEAR(ZDRNodeGetLight(findNode(shown, "eye"))->color.r, 0.5, 1e-6);
     }
 }
 
