@@ -1,5 +1,6 @@
 #include "Host/Base/HBClock.h"
 #include "ZandorKit/Vorlane.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
 
 #include "GLPicture.h"
 #include "LogLines.h"
@@ -179,6 +180,33 @@ TEST_P(VORRenderers, RefineEdgesToTheCoverageOfEachPixel)
         renderer->setJitteringEnabled(false);
         EXPECT_NEAR(column(), plain, 1) << edge;
     }
+}
+
+// As views do while nothing moves.
+TEST_P(VORRenderers, RefineFrameByFrame)
+{
+    auto scene = VORScene::scene();
+    auto white = plane({1, 1, 1, 1}, {8, 40, 1});
+    white->setPosition({9 / 16. + 8, 0, 0});
+    scene->rootNode()->addChildNode(white);
+    scene->rootNode()->addChildNode(makeEye(32));
+    auto renderer = makeRenderer(scene);
+    auto counter = HBCreate<FrameCounter>();
+    renderer->setDelegate(counter);
+    auto column = [&] {
+        return int(pixelAt(renderer->copySnapshotWithSize({64, 64}), 32, 30) & 255);
+    };
+    column();
+    auto context = renderer->engineContext();
+    HGLContextLock lock(renderer->context().get());
+    ZDRFXSetEnableJittering(context, true);
+    ZDRFXJitteringReset(context);
+    for (int expected : {0, 0, 85})
+        EXPECT_NEAR(column(), expected, 1);
+    int drawn = counter->before;
+    ZDRFXSetJitteringPresentationMode(context, true);
+    EXPECT_NEAR(column(), 85, 1);
+    EXPECT_EQ(counter->before, drawn);
 }
 
 TEST_P(VORRenderers, FollowTheClockOfTheScene)

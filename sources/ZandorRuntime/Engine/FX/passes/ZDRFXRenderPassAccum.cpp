@@ -150,6 +150,9 @@ static bool execute(ZDRFXRenderPass* pass, ZDREngineContext* context, double tim
 
 void ZDRFXRenderAccumPassUpdateFramebuffer(ZDRFXRenderPass* pass, ZDREngineContext* context)
 {
+    // No other mesh has been drawn since the last frame, whose bindings have gone.
+    ZDRRendererContextBindReset(
+        ZDREngineContextGetRendererContext(context), ZDREngineContextGetResourceManager(context));
     drawMean(pass, context, ZDREngineContextGetFXContext(context)->jitterIteration, 0);
 }
 
