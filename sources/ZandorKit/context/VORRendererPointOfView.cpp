@@ -316,8 +316,11 @@ bool VORRenderer::prepareObject(
     }
     auto preloading = own.read(&VORRendererReserved::preloadRenderer);
     if (!preloading || !HGLContextsShareObjects(preloading->context().get(), shared)) {
-        preloading = createPreloadRenderer(shared);
-        own.exchange(&VORRendererReserved::preloadRenderer, preloading);
+        auto made = createPreloadRenderer(shared);
+        std::lock_guard lock(own.fieldsMutex);
+        if (own.preloadRenderer == preloading) // else another thread was first
+            std::swap(own.preloadRenderer, made);
+        preloading = own.preloadRenderer;
     }
     VORTransaction::flush();
     return preloading && preloading->state<VORRendererReserved>().preload(object, shouldAbort);
