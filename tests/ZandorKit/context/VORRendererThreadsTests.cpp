@@ -127,7 +127,7 @@ TEST(VORRendererThreads, LeaveNothingBehind)
 {
     Crowd crowd;
     VORTransaction::flush();
-    int64_t memory = 0;
+    [[maybe_unused]] int64_t memory = 0;
     for (int i = 0; i < 120; i++) {
         if (i == 40)
             memory = memoryInUse();
