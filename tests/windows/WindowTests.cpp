@@ -1,5 +1,6 @@
 // A program with a window that draws a scene into it. It needs an X server.
 
+#include "Host/Base/HBLog.h"
 #include "Host/GL/HGLContext.h"
 #include "ZandorKit/Vorlane.h"
 
@@ -81,10 +82,15 @@ static void test(int api, bool isCore)
         auto picture = offscreen->copySnapshotWithSize({64, 64});
         check(picture != nullptr, "another context takes pictures meanwhile");
         glfwMakeContextCurrent(window);
+        check(renderer->prepareObject(scene), "the scene can be warmed up");
     }
     HBRef<HGImage> picture;
+    int lines = 0;
+    HBLogSetSink([&](HBLogKind, std::string_view) { lines++; });
     std::thread([&] { picture = renderer->copySnapshotWithSize({64, 64}); }).join();
-    check(!picture || api == GLFW_EGL_CONTEXT_API, "a context stays on its thread");
+    HBLogSetSink(nullptr);
+    check(picture ? api == GLFW_EGL_CONTEXT_API : lines == 1,
+        "a context stays on its thread, and one line says so");
     auto sibling =
         HGLContextCreate(HGLPixelFormatChoose(kHGLProfileLegacy, 24, 0, 0).get(), context);
     check(sibling, "a context can share with the program's");
