@@ -1,29 +1,12 @@
 // What finished code calls and whose own subsystem is still to come. Whoever brings it removes its
 // lines here.
 
-#include "Host/Graphics/HGImage.h"
 #include "ZandorIO/Core/ZDRIOImport.h"
-#include "ZandorIO/ZDRLibrary.h"
-#include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
-#include "ZandorKit/classes/VOREntityInternal.h"
-#include "ZandorKit/classes/VORLight.h"
-#include "ZandorKit/classes/VORNode.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
-#include "ZandorRuntime/Controllers/ZDRMorph.h"
-#include "ZandorRuntime/Controllers/ZDRMorpher.h"
-#include "ZandorRuntime/Controllers/ZDRSkin.h"
-#include "ZandorRuntime/Controllers/ZDRSkinner.h"
-#include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
-#include "ZandorRuntime/Core/ZDRMesh.h"
-#include "ZandorRuntime/Core/ZDRNode.h"
-#include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
-#include "ZandorRuntime/Engine/ZDREngineContext.h"
-#include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 
 // Image filters
 

@@ -159,6 +159,8 @@ HBRef<ZDRScene> VORSceneSource::createSceneRef(
 HBRef<VORScene> VORSceneSource::sceneWithOptions(
     const HBRef<HBDictionary>& options, const VORSceneSourceStatusHandler& handler, VORClass& type)
 {
+    if (!HBClassIsKindOf(&type, &kVORSceneClass))
+        return nullptr;
     auto& own = state<VORSceneSourceReserved>();
     auto wrap = [&](ZDRScene* scene) {
         auto wrapped = HBCast<VORScene>(VORAnimatable::withCoreObject(type, scene));

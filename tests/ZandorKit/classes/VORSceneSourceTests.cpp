@@ -63,6 +63,7 @@ TEST(VORSceneSource, LoadsOnceForTheSameOptions)
     EXPECT_EQ(scene->library(), source->library());
     EXPECT_EQ(scene, source->sceneWithOptions(HBDictionaryCreate({{"a"_hb, kHBTrue}})));
     EXPECT_NE(scene, source->sceneWithOptions());
+    EXPECT_FALSE(source->sceneWithOptions(nullptr, nullptr, kVORNodeClass)); // no class of scenes
 }
 
 TEST(VORSceneSource, SaysWhatIsWrongInTheWordsOfTheSystem)
