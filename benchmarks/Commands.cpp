@@ -8,6 +8,7 @@
 #include <benchmark/benchmark.h>
 
 #include <deque>
+#include <functional>
 #include <thread>
 
 static constexpr int64_t kCommandCount = 1'000'000;

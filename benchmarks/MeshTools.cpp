@@ -14,6 +14,7 @@
 #include <benchmark/benchmark.h>
 #include <meshoptimizer.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <random>

@@ -15,6 +15,7 @@
 #include <osgDB/ReadFile>
 #include <osgDB/WriteFile>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>

@@ -8,6 +8,7 @@
 #include <osg/NodeVisitor>
 
 #include <fstream>
+#include <memory>
 #include <thread>
 #include <unistd.h>
 

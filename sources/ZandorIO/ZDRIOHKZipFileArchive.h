@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <istream>
+#include <memory>
 
 // A zip file with one entry, "contents". Null when the data can't be held by one.
 HBRef<HBData> ZDRIOCreateZippedData(const HBData* data);

@@ -257,7 +257,7 @@ HBRef<HBArray> ZDRLibraryCopyKinds(ZDRLibrary* library)
 }
 
 void ZDRLibraryApplyEntriesWithType(
-    ZDRLibrary* library, uint32_t type, const std::function<void(HBObject*)>& block)
+    ZDRLibrary* library, uint32_t type, HBFunctionRef<void(HBObject*)> block)
 {
     auto entries = ZDRLibraryCopyEntriesWithKind(library, type);
     for (HBObject* entry : *entries)

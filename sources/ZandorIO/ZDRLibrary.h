@@ -1,9 +1,9 @@
 #pragma once
 
+#include "Host/Base/HBFunctionRef.h"
 #include "Host/Base/HBTable.h"
 #include "ZandorRuntime/Core/ZDRLibrary.h"
 
-#include <functional>
 #include <vector>
 
 struct ZDRScene;
@@ -76,7 +76,7 @@ void ZDRLibraryRemoveAllEntries(ZDRLibrary* library);
 std::vector<HBRef<HBString>> ZDRLibraryCopyIDsWithKind(ZDRLibrary* library, uint32_t type);
 HBRef<HBArray> ZDRLibraryCopyKinds(ZDRLibrary* library); // numbers; null when there are none
 void ZDRLibraryApplyEntriesWithType(
-    ZDRLibrary* library, uint32_t type, const std::function<void(HBObject*)>& block);
+    ZDRLibrary* library, uint32_t type, HBFunctionRef<void(HBObject*)> block);
 bool ZDRLibraryGetEntryInfo(
     ZDRLibrary* library, HBObject* object, uint32_t* type, int64_t* entryID);
 

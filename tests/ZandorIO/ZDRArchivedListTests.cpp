@@ -16,6 +16,7 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
+#include <algorithm>
 #include <thread>
 
 // What lies in the files, and files that others have written.

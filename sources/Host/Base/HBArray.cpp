@@ -135,7 +135,7 @@ void HBMutableArray::removeAll()
     old.swap(elements);
 }
 
-void HBMutableArray::sort(const std::function<int(HBObject*, HBObject*)>& compare)
+void HBMutableArray::sort(HBFunctionRef<int(HBObject*, HBObject*)> compare)
 {
     // std::sort runs out of the array when the function is no valid order. A copy is sorted since
     // the function may look at the array.

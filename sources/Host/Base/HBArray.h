@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Host/Base/HBFunctionRef.h"
 #include "Host/Base/HBObject.h"
 
-#include <functional>
 #include <initializer_list>
 #include <iterator>
 #include <vector>
@@ -95,7 +95,7 @@ struct HBMutableArray : HBArray {
     bool remove(int64_t index);
     void removeAll();
     // Stable, and harmless whatever the function answers.
-    void sort(const std::function<int(HBObject*, HBObject*)>& compare);
+    void sort(HBFunctionRef<int(HBObject*, HBObject*)> compare);
 
 protected:
     using HBArray::HBArray;

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
+#include <memory>
 #include <strings.h>
 #include <sys/mman.h>
 #include <sys/stat.h>

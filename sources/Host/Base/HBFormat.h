@@ -62,6 +62,8 @@ public:
         } else if constexpr (std::is_same_v<T, char>) {
             *this = HBFormatArgument(const_cast<const char*>(value));
         } else {
+            if constexpr (!std::is_void_v<T> && !std::is_function_v<T>)
+                static_assert(sizeof(T), "It may be an object: include its type's header.");
             kind = Kind::Pointer;
             pointer = reinterpret_cast<const void*>(value);
         }

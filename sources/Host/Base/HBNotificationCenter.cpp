@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBTable.h"
 
+#include <memory>
 #include <mutex>
 
 namespace {

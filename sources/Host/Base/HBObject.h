@@ -1,9 +1,9 @@
 #pragma once
 
 #include <atomic>
+#include <cassert>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <new>
 #include <type_traits>
 #include <utility>
@@ -130,6 +130,8 @@ template <class T> struct HBInstance final : T {
     explicit HBInstance(Arguments&&... arguments)
         : T(std::forward<Arguments>(arguments)...)
     {
+        // References find the root without knowing the type.
+        assert(static_cast<HBObject*>(this) == static_cast<void*>(this));
         this->HBObject::type = HBClassGetTypeID(T::kClass);
     }
 
@@ -172,7 +174,8 @@ inline void HBRelease(const HBObject* object)
 }
 
 // Keeps an object. Made from a borrowed pointer it retains; a temporary does not turn back into
-// one, so that nobody holds a pointer to what has just been released.
+// one, so that nobody holds a pointer to what has just been released. A field of this type needs
+// only the name of T, whose first base is an HBObject.
 template <class T> class HBRef {
 public:
     constexpr HBRef() = default;
@@ -180,8 +183,7 @@ public:
     HBRef(T* object)
         : object(object)
     {
-        if (object)
-            object->retain();
+        HBRetain(base(object));
     }
     HBRef(const HBRef& other)
         : HBRef(other.object)
@@ -202,11 +204,7 @@ public:
         : object(other.leak())
     {
     }
-    ~HBRef()
-    {
-        if (object)
-            object->release();
-    }
+    ~HBRef() { HBRelease(base(object)); }
 
     // The new object is kept before the old one goes: both may hang on the same last reference.
     HBRef& operator=(HBRef other) noexcept
@@ -239,6 +237,11 @@ public:
     friend bool operator==(const HBRef& a, std::nullptr_t) { return !a.object; }
 
 private:
+    static const HBObject* base(const T* object)
+    {
+        return reinterpret_cast<const HBObject*>(object);
+    }
+
     T* object = nullptr;
 };
 

@@ -1,5 +1,6 @@
 #include "Host/Base/HBPool.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstdio>
 #include <cstdlib>

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <memory>
 
 // What is shared is written at each of its places, so a few arrays that hold each other many times
 // could fill any memory: that may add this many bytes. Values and the references to them count with

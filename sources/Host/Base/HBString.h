@@ -169,7 +169,7 @@ template <size_t size> struct HBLiteral {
         for (size_t i = 0; i < size; i++)
             bytes[i] = text[i];
     }
-    consteval int64_t unitCount() const
+    constexpr int64_t unitCount() const
     {
         int64_t units = 0;
         for (size_t i = 0; i + 1 < size; i++)
@@ -179,15 +179,17 @@ template <size_t size> struct HBLiteral {
     char bytes[size];
 };
 
-template <HBLiteral literal> struct HBConstantString : HBString {
-    constexpr HBConstantString()
+// One type for all of them: each further one would bring its own table of virtual functions.
+struct HBConstantString final : HBString {
+    template <size_t size>
+    constexpr explicit HBConstantString(const HBLiteral<size>& literal)
         : HBString(literal.bytes, sizeof(literal.bytes) - 1, literal.unitCount(),
             HBHashBytes(literal.bytes, sizeof(literal.bytes) - 1))
     {
     }
 };
 
-template <HBLiteral literal> inline constinit HBConstantString<literal> kHBConstantString;
+template <HBLiteral literal> inline constinit HBConstantString kHBConstantString{literal};
 
 // A constant text as an object: "kNameKey"_hb is the same HBString* everywhere in the process. Keys
 // are declared `extern HBString* const kNameKey;` and defined `HBString* const kNameKey =

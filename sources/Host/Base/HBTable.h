@@ -2,7 +2,6 @@
 
 #include "Host/Base/HBString.h"
 
-#include <algorithm>
 #include <bit>
 #include <cstdint>
 #include <cstdlib>
@@ -321,7 +320,7 @@ private:
     }
 
     // 1, 4, 8, 16, 32, ... unless holes go: very many tables have one entry for good.
-    size_t roomToGrow() const { return empty() ? 1 : std::max(size_t(4), size() + size() / 2 + 2); }
+    size_t roomToGrow() const { return empty() ? 1 : size() == 1 ? 4 : size() + size() / 2 + 2; }
 
     void leaveHole(uint32_t slot)
     {
@@ -334,8 +333,9 @@ private:
 
     void closeUp(Slot* slot)
     {
-        std::move(slot + 1, slots + used, slot);
-        slots[--used].~Slot();
+        for (Slot* end = slots + --used; slot != end; slot++)
+            *slot = std::move(slot[1]);
+        slot->~Slot();
     }
 
     // The next slot from `slot` on that is no hole.

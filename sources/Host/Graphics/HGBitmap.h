@@ -3,6 +3,7 @@
 #include "Host/Graphics/HGContext.h"
 #include "Host/Graphics/HGImage.h"
 
+#include <functional>
 #include <memory>
 
 extern HBClass kHGBitmapClass;

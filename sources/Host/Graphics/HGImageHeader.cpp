@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBByteReader.h"
 
+#include <algorithm>
 #include <cmath>
 
 static std::optional<int64_t> side(uint32_t pixels)

@@ -7,6 +7,9 @@
 
 #include <gdk-pixbuf/gdk-pixbuf.h>
 
+#include <algorithm>
+#include <functional>
+
 constinit HBClass kHGImageSourceClass{.name = "HGImageSource"};
 
 HGImageSource::HGImageSource(HBData* data, const HGImageProperties& properties)

@@ -2,6 +2,8 @@
 
 #include "ZandorKit/classes/VORAnimatable.h"
 
+#include <functional>
+
 extern VORClass kVORAnimationEventClass;
 
 // The animation, the public object that it drives, and whether it plays backwards.

@@ -4,6 +4,8 @@
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
 
+#include <memory>
+
 struct VORCameraReserved : VOREntityReserved {
     double xFov, yFov;
     double zNear, zFar;

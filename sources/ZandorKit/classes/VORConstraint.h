@@ -2,6 +2,8 @@
 
 #include "ZandorKit/classes/VORAnimatable.h"
 
+#include <memory>
+
 struct ZDRConstraint;
 
 extern VORClass kVORConstraintClass;

@@ -4,11 +4,14 @@
 #include "ZandorKit/classes/VORGeometrySource.h"
 #include "ZandorKit/materials/VORMaterial.h"
 
+#include <memory>
+
 struct HBDictionary;
 struct VORBox;
 struct VORCapsule;
 struct VORCone;
 struct VORCylinder;
+
 struct VOREdgeAntialiasingOptions;
 struct VORFloor;
 struct VORLevelOfDetail;
@@ -17,6 +20,7 @@ struct VORPyramid;
 struct VORSphere;
 struct VORTorus;
 struct VORTube;
+
 struct ZDRGeometry;
 
 extern VORClass kVORGeometryClass;

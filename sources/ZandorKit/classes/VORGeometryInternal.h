@@ -8,6 +8,8 @@
 
 struct ZDRMesh;
 
+#include <memory>
+
 // Of all geometries. Derived classes add theirs.
 struct VORGeometryReserved : VORShadableReserved {
     struct Box {

@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Core/ZDRLight.h"
 
 #include <algorithm>
+#include <memory>
 
 HBString* const VORLightTypeAmbient = "ambient"_hb;
 HBString* const VORLightTypeDirectional = "directional"_hb;

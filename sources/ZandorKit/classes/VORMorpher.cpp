@@ -7,6 +7,9 @@
 #include "ZandorRuntime/Controllers/ZDRMorph.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 
+#include <algorithm>
+#include <memory>
+
 struct VORMorpherReserved : VOREntityReserved {
     HBArrayOf<VORGeometry> targets;
     std::vector<float> weights;

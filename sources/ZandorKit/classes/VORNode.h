@@ -2,6 +2,8 @@
 
 #include "ZandorKit/classes/VOREntity.h"
 
+#include <functional>
+
 struct HGLContext;
 struct VORCamera;
 struct VORConstraint;

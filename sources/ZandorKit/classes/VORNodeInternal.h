@@ -38,6 +38,8 @@ enum VORNodeCommand : uint32_t {
 bool VORNodeApplyCommand(
     HBObject* node, uint64_t commandID, HBObject* arguments, HBString* keyPath, double duration);
 
+#include <memory>
+
 struct VORNodeReserved : VOREntityReserved {
     // The place in two forms. Setters write one, getters make the other when it is asked for.
     VORVector3 position;

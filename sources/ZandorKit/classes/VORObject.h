@@ -2,6 +2,7 @@
 
 #include "ZandorKit/classes/VORClass.h"
 
+#include <functional>
 #include <memory>
 
 struct VORObjectReserved;

@@ -2,6 +2,9 @@
 
 #include "ZandorKit/classes/VORObject.h"
 
+#include <functional>
+#include <memory>
+
 // The companion of a public object. Each class that has a state derives its own.
 struct VORObjectReserved {
     virtual ~VORObjectReserved() = default;

@@ -3,6 +3,8 @@
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 
+#include <memory>
+
 HBString* const VORSceneStartTimeAttributeKey = "kSceneStartTimeAttributeKey"_hb;
 HBString* const VORSceneEndTimeAttributeKey = "kSceneEndTimeAttributeKey"_hb;
 HBString* const VORSceneFrameRateAttributeKey = "kSceneFrameRateAttributeKey"_hb;

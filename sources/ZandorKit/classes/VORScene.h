@@ -4,6 +4,8 @@
 #include "Host/Base/HBURL.h"
 #include "ZandorKit/classes/VORAnimatable.h"
 
+#include <functional>
+
 struct HBData;
 struct VORMaterialProperty;
 struct VORNode;

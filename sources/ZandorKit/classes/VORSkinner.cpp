@@ -9,6 +9,8 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 
+#include <memory>
+
 static constexpr uint32_t kSetSkeleton = 0;
 
 static bool apply(HBObject* object, uint64_t commandID, HBObject* arguments, HBString*, double)

@@ -3,6 +3,8 @@
 #include "Host/Compositor/HCMediaTimingFunction.h"
 #include "ZandorKit/classes/VORObject.h"
 
+#include <functional>
+
 extern VORClass kVORTransactionClass;
 
 // Groups changes of public objects:

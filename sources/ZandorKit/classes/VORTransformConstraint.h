@@ -2,6 +2,8 @@
 
 #include "ZandorKit/classes/VORConstraint.h"
 
+#include <functional>
+
 struct VORNode;
 
 extern VORClass kVORTransformConstraintClass;

@@ -12,6 +12,7 @@
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
 #include <algorithm>
+#include <memory>
 
 static void callCompletion(ZDRAnimationNode* node)
 {

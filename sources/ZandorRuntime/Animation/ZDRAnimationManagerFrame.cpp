@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 

@@ -3,6 +3,7 @@
 #include "ZandorRuntime/Animation/ZDRAnimation.h"
 #include "ZandorRuntime/Animation/ZDRAnimationEvents.h"
 
+#include <memory>
 #include <vector>
 
 struct ZDRAnimationChannel;

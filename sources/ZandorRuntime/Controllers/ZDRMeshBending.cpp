@@ -3,6 +3,7 @@
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 
+#include <algorithm>
 #include <cmath>
 
 HBRef<ZDRMesh> ZDRMeshCreateWorkingCopy(ZDRMesh* mesh)

@@ -13,6 +13,7 @@
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
+#include <algorithm>
 #include <cmath>
 #include <span>
 

@@ -4,6 +4,8 @@
 #include "ZandorRuntime/Core/ZDREntity.h"
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 
+#include <memory>
+
 struct ZDRGeometry;
 struct ZDRMesh;
 struct ZDRMeshElement;

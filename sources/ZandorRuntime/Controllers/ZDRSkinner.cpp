@@ -13,6 +13,7 @@
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
+#include <algorithm>
 #include <cfloat>
 #include <utility>
 

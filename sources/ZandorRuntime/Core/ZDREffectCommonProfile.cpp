@@ -11,6 +11,7 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 
+#include <algorithm>
 #include <cstring>
 
 // Constants of the lighting models and properties

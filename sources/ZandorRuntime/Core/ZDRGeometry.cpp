@@ -11,7 +11,9 @@
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 
+#include <algorithm>
 #include <cassert>
+#include <memory>
 
 template <class Block> static void forEachLevel(const HBArray* levels, Block&& block)
 {

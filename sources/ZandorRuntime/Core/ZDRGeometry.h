@@ -4,6 +4,8 @@
 #include "ZandorRuntime/Core/ZDREntity.h"
 #include "ZandorRuntime/Math/ZDRAABB.h"
 
+#include <memory>
+
 struct ZDREffectCommonProfileBindInfo;
 struct ZDRMaterial;
 struct ZDRMesh;

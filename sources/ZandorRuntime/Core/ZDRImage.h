@@ -7,6 +7,8 @@
 #include "ZandorRuntime/Core/ZDRPVRTCInfo.h"
 #include "ZandorRuntime/Math/ZDRVector2.h"
 
+#include <memory>
+
 struct HBData;
 
 extern HBClass kZDRImageContextClass;

@@ -4,6 +4,8 @@
 #include "ZandorRuntime/Math/ZDRColor4.h"
 #include "ZandorRuntime/Math/ZDRVector3.h"
 
+#include <memory>
+
 struct ZDRProjectionInfos;
 
 extern HBClass kZDRLightContextClass;

@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
+#include <algorithm>
 #include <cassert>
 #include <cfloat>
 

@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Math/ZDRSphere.h"
 
 #include <atomic>
+#include <memory>
 
 struct ZDRGeometry;
 

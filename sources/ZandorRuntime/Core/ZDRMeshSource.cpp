@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 

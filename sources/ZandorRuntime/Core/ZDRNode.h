@@ -1,12 +1,10 @@
 #pragma once
 
+#include "Host/Base/HBFunctionRef.h"
 #include "ZandorRuntime/Core/ZDREntity.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Foundation/ZDRMemory.h"
 #include "ZandorRuntime/Math/ZDRAABB.h"
-
-#include <functional>
-#include <memory>
 
 struct HBCallable;
 struct ZDRAnimatableParamController;
@@ -194,7 +192,7 @@ ZDRNode* ZDRNodeGetNodeWithName(ZDRNode* node, const HBString* name);
 HBRef<HBMutableArray> ZDRNodeCopyNodesWithAttribute(ZDRNode* node, HBString* key, bool firstOnly);
 // `goOn` set to false leaves out the node's descendants and later siblings.
 HBRef<HBMutableArray> ZDRNodeCopyChildNodesPassingTest(
-    ZDRNode* node, const std::function<bool(ZDRNode* node, bool* goOn)>& test, bool recursive);
+    ZDRNode* node, HBFunctionRef<bool(ZDRNode* node, bool* goOn)> test, bool recursive);
 
 // The projection of a node with a camera, or of the shadows of one with a light. False, with
 // nothing written, for others. The viewport is (x, y, width, height). With a mirror node, what lies

@@ -45,7 +45,7 @@ HBRef<HBMutableArray> ZDRNodeCopyNodesWithAttribute(ZDRNode* node, HBString* key
 }
 
 HBRef<HBMutableArray> ZDRNodeCopyChildNodesPassingTest(
-    ZDRNode* node, const std::function<bool(ZDRNode*, bool*)>& test, bool recursive)
+    ZDRNode* node, HBFunctionRef<bool(ZDRNode*, bool*)> test, bool recursive)
 {
     auto nodes = HBMutableArrayCreate();
     auto visit = [&](auto& visit, ZDRNode* other) -> bool {

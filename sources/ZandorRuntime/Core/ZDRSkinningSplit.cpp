@@ -7,6 +7,8 @@
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+#include <algorithm>
+
 namespace {
 
 class Splitter {

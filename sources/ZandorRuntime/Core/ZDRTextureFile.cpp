@@ -8,7 +8,7 @@ bool ZDRTextureFileSideIsPossible(uint32_t side)
 }
 
 std::vector<HBRef<HBData>> ZDRTextureFileCutLevels(HBData* file, int64_t offset, int64_t end,
-    int64_t width, int64_t height, const std::function<int64_t(int64_t, int64_t)>& length)
+    int64_t width, int64_t height, HBFunctionRef<int64_t(int64_t, int64_t)> length)
 {
     std::vector<HBRef<HBData>> levels;
     for (bool isLast = false; !isLast && offset < end;) {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Host/Base/HBData.h"
+#include "Host/Base/HBFunctionRef.h"
 
-#include <functional>
 #include <vector>
 
 // What texture files have in common.
@@ -14,5 +14,4 @@ bool ZDRTextureFileSideIsPossible(uint32_t side);
 // rounded down. They end after 1 × 1 or with the last one that the file holds whole; none begins at
 // `end` or behind it.
 std::vector<HBRef<HBData>> ZDRTextureFileCutLevels(HBData* file, int64_t offset, int64_t end,
-    int64_t width, int64_t height,
-    const std::function<int64_t(int64_t width, int64_t height)>& length);
+    int64_t width, int64_t height, HBFunctionRef<int64_t(int64_t width, int64_t height)> length);

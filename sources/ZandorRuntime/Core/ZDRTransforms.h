@@ -6,6 +6,8 @@
 #include "ZandorRuntime/Math/ZDRQuaternion.h"
 #include "ZandorRuntime/Math/ZDRSphere.h"
 
+#include <memory>
+
 extern HBClass kZDRTransformsContextClass;
 extern HBPool kZDRTransformsPool;
 

@@ -3,6 +3,7 @@
 #include "Host/Base/HBTable.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRVRAMResource.h"
 
+#include <memory>
 #include <vector>
 
 struct ZDRFXGLSLProgram;

@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Utils/ZDREdgeArray.h"
 #include "ZandorRuntime/Utils/ZDRMeshSubdivide.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 constinit HBClass kZDRFXDeformerNoiseContextClass{

@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+#include "Host/Base/HBLog.h"
 #include "Host/Base/HBPreferences.h"
 
 #include <cstdio>

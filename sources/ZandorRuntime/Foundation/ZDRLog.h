@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Host/Base/HBLog.h"
+#include "Host/Base/HBFormat.h"
 
 // Whether the application's preferences ask for a kind of line. Read once per process.
 class ZDRLogSwitch {

@@ -3,6 +3,7 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Math/ZDRQuaternion.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 

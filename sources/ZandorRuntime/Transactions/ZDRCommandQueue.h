@@ -2,6 +2,8 @@
 
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
+#include <memory>
+
 extern HBClass kZDRCommandQueueContextClass;
 
 // A posted change, or the mark that a transaction has been committed.

@@ -9,6 +9,7 @@
 #include "ZandorRuntime/Transactions/ZDRTransactionInternal.h"
 
 #include <algorithm>
+#include <memory>
 
 constinit HBClass kZDRTransactionContextClass{.name = "ZDRTransaction"};
 

@@ -9,6 +9,8 @@
 #include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+#include <algorithm>
+
 namespace {
 
 // A node that is drawn. Its vertices stand behind those of the nodes before it.

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <memory>
 
 struct ZDRMeshEdgeAntialiasingCache {
     // Valid for the indices and positions that they were made from.

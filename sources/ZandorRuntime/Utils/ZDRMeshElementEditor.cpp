@@ -2,6 +2,7 @@
 
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+#include <algorithm>
 #include <cstring>
 
 constinit HBClass kZDRMeshElementEditorContextClass{.name = "ZDRMeshElementEditor"};

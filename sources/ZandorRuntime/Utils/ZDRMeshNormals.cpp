@@ -9,6 +9,7 @@
 #include "ZandorRuntime/Math/ZDRTriangle3.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace {

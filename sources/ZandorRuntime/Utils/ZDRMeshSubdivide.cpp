@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Utils/ZDRMeshElementEditor.h"
 #include "ZandorRuntime/Utils/ZDRTriangulationInfo.h"
 
+#include <algorithm>
 #include <cmath>
 
 // The element itself, or a copy whose indices can name the last new vertex. What is no list of

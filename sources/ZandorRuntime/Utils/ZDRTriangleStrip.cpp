@@ -4,6 +4,7 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Utils/ZDRTriangleEdges.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace {

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <memory>
 #include <thread>
 
 static HBRef<HGLContext> makeContext(int32_t profile, HGLContext* shared = nullptr)

@@ -6,6 +6,7 @@
 #include "PictureFiles.h"
 #include "TemporaryFolder.h"
 
+#include <algorithm>
 #include <random>
 
 static HBRef<HGImageSource> open(const std::string& file)

@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Math/MathMatchers.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <random>

@@ -11,6 +11,7 @@
 #include "ZandorRuntime/Primitives/ZDRPrimitiveMeshes.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
+#include <algorithm>
 #include <numbers>
 #include <thread>
 

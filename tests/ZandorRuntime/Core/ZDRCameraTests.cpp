@@ -5,6 +5,8 @@
 #include "ZandorRuntime/Core/ZDRPointOfView.h"
 #include "ZandorRuntime/Math/MathMatchers.h"
 
+#include <algorithm>
+
 static HBRef<ZDRNode> makeNode(const ZDRVector3& position)
 {
     auto node = ZDRNodeCreate();

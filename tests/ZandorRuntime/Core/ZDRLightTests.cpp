@@ -8,6 +8,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 static HBRef<ZDRLight> makeLight(
     ZDRLightType type, float start = 0, float end = 0, float exponent = 2)
 {

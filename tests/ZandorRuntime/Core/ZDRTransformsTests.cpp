@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 static constexpr double kQuarterTurn = M_PI / 2; // about Z: x goes to y

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 class ZDRListOfNodes : public testing::Test {
 protected:
     // The nodes' positions in `nodes`, read forward by index and backward by link.

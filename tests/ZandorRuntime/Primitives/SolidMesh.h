@@ -4,6 +4,7 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <map>

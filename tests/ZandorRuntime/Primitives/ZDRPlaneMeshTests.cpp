@@ -3,6 +3,8 @@
 #include "LogLines.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
 
+#include <algorithm>
+
 static ZDRMeshElement* elementOf(const ZDRMesh* mesh)
 {
     return ZDRMeshGetElementAtIndex(mesh, 0);

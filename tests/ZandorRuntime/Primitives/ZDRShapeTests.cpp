@@ -1,6 +1,7 @@
 #include "SolidMesh.h"
 #include "ZandorRuntime/Primitives/ZDRShape.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
 

@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Animation/AnimatedScene.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 
+#include <functional>
 #include <future>
 #include <thread>
 

@@ -5,6 +5,8 @@
 #include "ZandorRuntime/Math/ZDRTriangle3.h"
 #include "ZandorRuntime/Utils/NodeFixtures.h"
 
+#include <algorithm>
+
 static HBRef<ZDRMaterial> makeMaterial(HBString* name)
 {
     auto material = ZDRMaterialCreate();

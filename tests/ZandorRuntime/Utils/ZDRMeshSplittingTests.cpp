@@ -3,6 +3,7 @@
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Utils/NodeFixtures.h"
 
+#include <algorithm>
 #include <map>
 
 static ZDRMesh* meshOf(const ZDRNode* node)

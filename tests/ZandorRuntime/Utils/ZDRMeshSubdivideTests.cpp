@@ -5,6 +5,8 @@
 #include "ZandorRuntime/Math/MathMatchers.h"
 #include "ZandorRuntime/Utils/ZDRMeshElementEditor.h"
 
+#include <algorithm>
+
 struct CutCase {
     const char* name;
     int64_t (*cut)(ZDRMeshElementEditor*);

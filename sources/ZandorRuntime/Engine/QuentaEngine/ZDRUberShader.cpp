@@ -11,6 +11,8 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Utils/ZDRStringPreprocess.h"
 
+#include <algorithm>
+
 using HashCode = ZDRRendererElementProgramHashCode;
 
 // The stages that compute a quantity, as values of its define.

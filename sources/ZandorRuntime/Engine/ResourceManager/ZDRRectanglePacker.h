@@ -3,6 +3,8 @@
 #include "Host/Base/HBObject.h"
 #include "ZandorRuntime/Math/ZDRRect.h"
 
+#include <memory>
+
 extern HBClass kZDRRectanglePackerContextClass;
 
 // Hands out rectangles of a texture, so that many small images share it. Each one splits a free

@@ -4,6 +4,8 @@
 #include "ZandorRuntime/Engine/ResourceManager/ZDRMeshPacker.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTexturePacker.h"
 
+#include <memory>
+
 struct ZDRComputeContext;
 struct ZDREngineContext;
 struct ZDRFXGLSLProgramObject;

@@ -4,6 +4,7 @@
 #include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 
+#include <algorithm>
 #include <thread>
 
 // Without a GL context

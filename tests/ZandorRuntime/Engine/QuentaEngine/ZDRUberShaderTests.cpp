@@ -14,6 +14,7 @@
 #include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 
+#include <algorithm>
 #include <epoxy/egl.h>
 #include <functional>
 #include <random>
