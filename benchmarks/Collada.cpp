@@ -11,6 +11,7 @@
 #include <assimp/scene.h>
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <fstream>

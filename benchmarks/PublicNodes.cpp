@@ -11,7 +11,9 @@
 #include <benchmark/benchmark.h>
 
 #include <deque>
+#include <functional>
 #include <malloc.h>
+#include <memory>
 #include <mutex>
 
 static constexpr size_t kNodeCount = 100'000;

@@ -1,5 +1,5 @@
 // Resolving a shader text, beside a loop that only copies its lines.
-#include "ZandorRuntime/Utils/ZDRStringPreprocess.h"
+#include "ZandorRuntime/Foundation/ZDRStringPreprocess.h"
 
 #include <benchmark/benchmark.h>
 

@@ -3,6 +3,8 @@
 #include "SceneRenderer.h"
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
 
+#include <memory>
+
 // A square of 6 x 6 around (0, 0, -5) that faces the eye at the origin, drawn by the engine.
 class MaterialSquare {
 public:

@@ -13,6 +13,7 @@
 #include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
 
 #include <array>
+#include <memory>
 
 // The red, green, blue and alpha of a pixel, 0 to 255.
 using Pixel = std::array<int32_t, 4>;

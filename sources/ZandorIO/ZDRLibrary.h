@@ -2,7 +2,7 @@
 
 #include "Host/Base/HBFunctionRef.h"
 #include "Host/Base/HBTable.h"
-#include "ZandorRuntime/Core/ZDRLibrary.h"
+#include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 
 #include <vector>
 

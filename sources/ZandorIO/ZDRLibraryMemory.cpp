@@ -11,7 +11,7 @@
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRUtils.h"
+#include "ZandorRuntime/Foundation/ZDRUtils.h"
 
 // Images take the memory of the textures that materials make of them.
 

@@ -12,7 +12,7 @@
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRUtils.h"
+#include "ZandorRuntime/Foundation/ZDRUtils.h"
 
 HBString* const kZDRIOSerializationFormatVersion = "0.12"_hb;
 HBString* const kZDRIOSerializationFormatReaderMinRequiredVersion = "0.11"_hb;

@@ -16,8 +16,8 @@
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Foundation/ZDRUtils.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
-#include "ZandorRuntime/Utils/ZDRUtils.h"
 
 #include <algorithm>
 #include <cassert>

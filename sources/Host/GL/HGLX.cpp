@@ -7,6 +7,7 @@
 #undef min
 
 #include <dlfcn.h>
+#include <memory>
 #include <vector>
 
 namespace {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <hb.h>
+#include <memory>
 #include <mutex>
 #include <pango/pangoft2.h>
 

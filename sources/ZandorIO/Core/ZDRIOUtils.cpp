@@ -2,7 +2,7 @@
 
 #include "Host/Base/HBFormat.h"
 #include "Host/Base/HBRandom.h"
-#include "ZandorRuntime/Utils/ZDRStringScan.h"
+#include "ZandorRuntime/Foundation/ZDRStringScan.h"
 
 std::string ZDRIOCopyTrimmedCString(std::string_view string)
 {

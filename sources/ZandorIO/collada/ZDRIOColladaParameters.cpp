@@ -7,6 +7,7 @@
 #include "ZandorRuntime/FX/ZDRFXSampler.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 
+#include <algorithm>
 #include <cstdio>
 
 using ZDRIOCollada::findElementWithID;

@@ -1,7 +1,7 @@
 #include "ZandorIO/collada/ZDRIOColladaReaderInternal.h"
 
 #include "ZandorIO/collada/ZDRIOColladaTypesInternal.h"
-#include "ZandorRuntime/Core/ZDRLibrary.h"
+#include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 
 #include <dae/daeErrorHandler.h>
 #include <dae/daeMetaAttribute.h>

@@ -2,6 +2,8 @@
 
 #include "ZandorKit/classes/VORObjectInternal.h"
 
+#include <memory>
+
 struct VORAnimationEventReserved : VORObjectReserved {
     double time = 0;
     VORAnimationEventBlock block;

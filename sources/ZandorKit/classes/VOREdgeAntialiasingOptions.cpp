@@ -3,6 +3,8 @@
 #include "ZandorKit/classes/VORGeometry.h"
 #include "ZandorKit/classes/VORObjectInternal.h"
 
+#include <memory>
+
 struct VOREdgeAntialiasingOptionsReserved : VORObjectReserved {
     struct Values {
         bool isEnabled = false, debugMode = false;

@@ -1,5 +1,7 @@
 #include "ZandorKit/classes/VORExtrudedGeometryInternal.h"
 
+#include <algorithm>
+
 // The command numbers of texts and shapes belong to one list.
 static constexpr VORMember kMembers[] = {
     VORValue<&VORExtrudedGeometry::primitiveType, &VORExtrudedGeometry::setPrimitiveType,

@@ -3,6 +3,8 @@
 #include "ZandorKit/classes/VORGeometryInternal.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
 
+#include <memory>
+
 struct VORFloorReserved : VORGeometryReserved {
     float reflectivity, reflectionFalloffStart, reflectionFalloffEnd, reflectionBlur,
         reflectionJittering;

@@ -3,6 +3,8 @@
 #include "ZandorKit/classes/VORObjectInternal.h"
 #include "ZandorKit/utils/VORLog.h"
 
+#include <memory>
+
 struct VORGeometryElementReserved : VORObjectReserved {
     HBRef<ZDRMeshElement> element;
 };

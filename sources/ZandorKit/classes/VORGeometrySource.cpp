@@ -5,6 +5,7 @@
 #include "ZandorKit/utils/VORLog.h"
 
 #include <algorithm>
+#include <memory>
 
 HBString* const VORGeometrySourceSemanticVertex = "kGeometrySourceSemanticVertex"_hb;
 HBString* const VORGeometrySourceSemanticNormal = "kGeometrySourceSemanticNormal"_hb;

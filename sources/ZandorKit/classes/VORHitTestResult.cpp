@@ -6,6 +6,8 @@
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Utils/ZDRHitTestResult.h"
 
+#include <memory>
+
 struct VORHitTestResultReserved : VORObjectReserved {
     HBRef<ZDRHitTestResult> result;
 };

@@ -5,6 +5,8 @@
 #include "ZandorKit/classes/VORObjectInternal.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 
+#include <memory>
+
 struct VORLevelOfDetailReserved : VORObjectReserved {
     HBRef<ZDRLOD> levelOfDetail;
     HBRef<VORGeometry> geometry; // kept, with all that only the public object knows

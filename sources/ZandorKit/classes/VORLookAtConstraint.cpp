@@ -5,6 +5,8 @@
 #include "ZandorRuntime/Controllers/ZDRConstraint.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 
+#include <memory>
+
 struct VORLookAtReserved : VORAnimatableReserved {
     HBRef<VORNode> target;
 };

@@ -4,6 +4,8 @@
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
+#include <algorithm>
+
 constinit HBClass kVORNodeRendererDelegateClass{.name = "VORNodeRendererDelegate"};
 
 // A form of the node's place. The node keeps all of them in step itself.

@@ -2,6 +2,8 @@
 
 #include "Host/Base/HBFormat.h"
 
+#include <memory>
+
 static const ZDRParameterInfo* infoOfCommand(uint64_t commandID)
 {
     for (const ZDRParameterInfo& info : kZDRParameterInfos) {

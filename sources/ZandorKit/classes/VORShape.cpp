@@ -3,6 +3,8 @@
 #include "Host/Base/HBFormat.h"
 #include "ZandorKit/classes/VORExtrudedGeometryInternal.h"
 
+#include <memory>
+
 struct VORShapeReserved : VORExtrudedGeometryReserved {
     HBRef<HGPath> path;
     VORChamferMode chamferMode;

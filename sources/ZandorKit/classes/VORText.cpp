@@ -4,6 +4,7 @@
 #include "ZandorKit/classes/VORExtrudedGeometryInternal.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+#include <memory>
 #include <optional>
 
 using Frame = std::optional<HGRect>;

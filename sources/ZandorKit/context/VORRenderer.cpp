@@ -12,6 +12,8 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
 
+#include <memory>
+
 constinit HBClass kVORSceneRendererDelegateClass{.name = "VORSceneRendererDelegate"};
 
 HBString* const VORRendererEnableDefaultLightKey = "defaultLight"_hb;

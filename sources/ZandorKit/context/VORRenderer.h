@@ -5,6 +5,8 @@
 #include "ZandorKit/context/VORSceneRenderer.h"
 #include "ZandorRuntime/Math/ZDRColor4.h"
 
+#include <functional>
+
 struct HGColor;
 struct HGImage;
 struct VORMaterial;

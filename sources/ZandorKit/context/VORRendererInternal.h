@@ -15,6 +15,7 @@
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 
 #include <cmath>
+#include <functional>
 
 // No moment has been given.
 inline constexpr double kVORNoTime = NAN;

@@ -18,6 +18,8 @@
 
 #include <epoxy/gl.h>
 
+#include <functional>
+
 // The point of view
 
 HBRef<VORNode> VORRenderer::pointOfView() const

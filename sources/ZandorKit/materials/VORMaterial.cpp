@@ -5,6 +5,7 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 
 #include <algorithm>
+#include <memory>
 
 HBString* const VORLightingModelConstant = "VORLightingModelConstant"_hb;
 HBString* const VORLightingModelLambert = "VORLightingModelLambert"_hb;

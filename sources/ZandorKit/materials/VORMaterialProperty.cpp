@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <cfloat>
+#include <memory>
 
 HBString* const VORAttachTextureNotification = "VORAttachTextureNotification"_hb;
 HBString* const VORDetachTextureNotification = "VORDetachTextureNotification"_hb;

@@ -4,6 +4,8 @@
 #include "Host/Base/HBNotificationCenter.h"
 #include "ZandorKit/classes/VORObjectInternal.h"
 
+#include <memory>
+
 HBString* const VORProgramWillChangeNotification = "VORProgramWillChangeNotification"_hb;
 HBString* const VORProgramDidChangeNotification = "VORProgramDidChangeNotification"_hb;
 

@@ -3,6 +3,8 @@
 #include "ZandorKit/classes/VOREntity.h"
 #include "ZandorKit/materials/VORProgram.h"
 
+#include <functional>
+
 struct VORNode;
 struct VORShadableHelper;
 

@@ -1,7 +1,7 @@
 #include "ZandorKit/utils/VORBoxing.h"
 
 #include "ZandorKit/utils/VORConversions.h"
-#include "ZandorRuntime/Utils/ZDRStringScan.h"
+#include "ZandorRuntime/Foundation/ZDRStringScan.h"
 
 #include <cmath>
 #include <cstring>

@@ -17,6 +17,7 @@ static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = ZDRAnimationInitWithPropertyList,
     .copyPropertyList = copyPropertyList,
     .finalizeDeserialization = ZDRFinalizeNothing,
+    .joinsScenes = ZDRTrait::No,
 };
 
 constinit HBClass kZDRAnimationContextClass{

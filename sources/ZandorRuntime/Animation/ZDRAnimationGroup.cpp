@@ -74,6 +74,7 @@ static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
     .finalizeDeserialization = ZDRFinalizeNothing,
+    .joinsScenes = ZDRTrait::Yes,
 };
 
 constinit HBClass kZDRAnimationGroupContextClass{

@@ -3,10 +3,10 @@
 
 #include "ZandorRuntime/Animation/ZDRKeyframeControllerInternal.h"
 #include "ZandorRuntime/Core/ZDRGenericSource.h"
+#include "ZandorRuntime/Foundation/ZDRArchiveData.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRArchiveData.h"
-#include "ZandorRuntime/Utils/ZDRPropertyList.h"
-#include "ZandorRuntime/Utils/ZDRUtils.h"
+#include "ZandorRuntime/Foundation/ZDRPropertyList.h"
+#include "ZandorRuntime/Foundation/ZDRUtils.h"
 
 #include <cstring>
 

@@ -2,11 +2,11 @@
 
 #include "Host/Base/HBNumber.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
-#include "ZandorRuntime/Core/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
+#include "ZandorRuntime/Foundation/ZDRArchiveData.h"
+#include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
-#include "ZandorRuntime/Utils/ZDRArchiveData.h"
 
 #include <algorithm>
 

@@ -1,5 +1,5 @@
 #include "ZandorRuntime/Core/ZDRCameraInternal.h"
-#include "ZandorRuntime/Model/ZDRModelPath.h"
+#include "ZandorRuntime/Core/ZDREntityModelPath.h"
 
 template <auto member> static void* projection(HBObject* camera)
 {

@@ -4,7 +4,7 @@
 #include "ZandorRuntime/Core/ZDREffectSlotInternal.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRPropertyList.h"
+#include "ZandorRuntime/Foundation/ZDRPropertyList.h"
 
 #include <algorithm>
 

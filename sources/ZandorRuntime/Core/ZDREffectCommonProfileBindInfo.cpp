@@ -3,7 +3,7 @@
 #include "ZandorRuntime/Core/ZDREffectCommonProfileInternal.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRPropertyList.h"
+#include "ZandorRuntime/Foundation/ZDRPropertyList.h"
 
 #include <algorithm>
 #include <numeric>

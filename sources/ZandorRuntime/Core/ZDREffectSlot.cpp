@@ -21,13 +21,8 @@ static void didChange(ZDREffectSlot* slot, uint16_t outdated = 0)
 {
     if (slot->profile)
         ZDREffectCommonProfileDidChange(slot->profile, outdated);
-    if (slot->property != kZDREffectSlotCustom)
-        return;
-    auto owner = slot->customOwner.get();
-    if (auto geometry = HBCast<ZDRGeometry>(owner))
-        ZDRGeometryShadingDidUpdate(geometry);
-    else if (auto material = HBCast<ZDRMaterial>(owner))
-        ZDRMaterialShadingDidUpdate(material);
+    if (slot->property == kZDREffectSlotCustom)
+        ZDRShadingDidUpdate(slot->customOwner.get().get());
 }
 
 template <class T>

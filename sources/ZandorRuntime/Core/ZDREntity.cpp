@@ -1,22 +1,15 @@
 #include "ZandorRuntime/Core/ZDREntity.h"
 
 #include "Host/Base/HBLock.h"
-#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
-#include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
-#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
-#include "ZandorRuntime/Core/ZDRGeometry.h"
-#include "ZandorRuntime/Core/ZDRLibrary.h"
-#include "ZandorRuntime/Core/ZDRMaterial.h"
-#include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRSceneInternal.h"
-#include "ZandorRuntime/FX/ZDRFXProgram.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
+#include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Foundation/ZDRPropertyList.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
-#include "ZandorRuntime/Utils/ZDRPropertyList.h"
 
 #include <cassert>
 
@@ -25,7 +18,11 @@ static void finalize(HBObject* object)
     ZDREntityRemoveAllAnimations(static_cast<ZDREntity*>(object));
 }
 
-constinit HBClass kZDREntityContextClass{.name = "ZDREntity", .finalize = finalize};
+static constexpr ZDRProtocolWords protocols{
+    .joinsScenes = ZDRTrait::Yes, .keepsAttributes = ZDRTrait::Yes};
+
+constinit HBClass kZDREntityContextClass{
+    .name = "ZDREntity", .finalize = finalize, .protocols = &protocols};
 
 HBString* const kZDRNameKey = "kNameKey"_hb;
 HBString* const kZDRAnimationsKey = "kAnimationsKey"_hb;
@@ -50,12 +47,7 @@ static HBString* const kArchivedIDKey = "kIDKey"_hb;
 
 bool HBTypeIsZDREntity(const HBObject* object)
 {
-    // Most of those who are asked about.
-    if (object && object->typeID() == kZDRNodeContextClass.typeID.load(std::memory_order_relaxed))
-        return true;
-    if (!HBCast<ZDREntity>(object) || HBCast<ZDRFXProgram>(object))
-        return false;
-    return !HBCast<ZDRAnimation>(object) || HBCast<ZDRAnimationGroup>(object);
+    return ZDRHasTrait(object, &ZDRProtocolWords::joinsScenes);
 }
 
 // The wrapper
@@ -250,10 +242,8 @@ void ZDRSetSceneID(ZDREntity* entity, uint64_t sceneID)
 {
     if (!countAttachment(entity, sceneID))
         return;
-    if (auto scene = ZDRSceneGetSceneWithSceneID(ZDRGetSceneID(entity))) {
-        if (ZDRAnimationManager* manager = ZDRSceneGetAnimationManager(scene))
-            ZDRAnimationManagerRemoveAnimationsForObject(manager, entity, true);
-    }
+    if (auto scene = ZDRSceneGetSceneWithSceneID(ZDRGetSceneID(entity)))
+        ZDREntityRemoveAnimationsFromScene(entity, scene);
 
     const ZDRProtocolWords* words = entity->objectClass()->protocols;
     if (words && words->setSceneID)
@@ -309,7 +299,7 @@ ZDREntityLockScene::~ZDREntityLockScene()
 
 bool ZDREntityIsTypeSupportingShaderModifiers(const HBObject* object)
 {
-    return HBCast<ZDRGeometry>(object) || HBCast<ZDRMaterial>(object);
+    return ZDRSupportsShaderModifiers(object);
 }
 
 HBArray* ZDREntityGetShaderModifiers(const ZDREntity* entity)
@@ -321,10 +311,7 @@ void ZDREntitySetShaderModifiers(ZDREntity* entity, HBArray* modifiers)
 {
     assert(HBArrayHoldsOnly<ZDRShaderModifier>(modifiers));
     ZDREntitySetAttribute(entity, kZDRShaderModifiersKey, modifiers);
-    if (auto geometry = HBCast<ZDRGeometry>(entity))
-        ZDRGeometryShadingDidUpdate(geometry);
-    else if (auto material = HBCast<ZDRMaterial>(entity))
-        ZDRMaterialShadingDidUpdate(material);
+    ZDRShadingDidUpdate(entity);
 }
 
 bool ZDREntityHasShaderModifiers(const ZDREntity* entity, int32_t entryPoint)
@@ -414,95 +401,9 @@ ZDREffectSlot* ZDREntityGetCustomSlot(ZDREntity* entity, HBString* name, bool cr
     return made;
 }
 
-// Animations
-
 HBMutableDictionary* ZDREntityGetAnimations(const ZDREntity* entity)
 {
     return HBCast<HBMutableDictionary>(ZDREntityGetAttribute(entity, kZDRAnimationsKey));
-}
-
-static void startChannel(
-    ZDREntity* entity, ZDRScene* scene, ZDRAnimationChannel* channel, HBString* key)
-{
-    ZDRAnimationManager* manager = ZDRSceneGetAnimationManager(scene);
-    if (!manager)
-        return;
-    ZDRAnimation* animation = ZDRAnimationChannelGetAnimation(channel);
-    ZDRAnimationChannelComputeTargetsIfNeeded(channel, entity);
-    if (auto group = HBCast<ZDRAnimationGroup>(animation)) {
-        ZDRAnimationManagerAddAnimationGroupForKey(manager, group, entity, key);
-    } else if (ZDRModelTarget* target = ZDRAnimationChannelGetTarget(channel)) {
-        ZDRAnimationManagerAddAnimationForKey(manager, animation, target, entity, key, channel);
-    } else {
-        ZDRLogErr("failed to re-resove animation path");
-    }
-}
-
-void ZDREntityAddAnimationForKey(
-    ZDREntity* entity, ZDRAnimation* animation, ZDRAnimationChannel* channel, HBString* key)
-{
-    // Both may be held only by what the key names now.
-    HBRef<ZDRAnimation> keptAnimation = animation;
-    HBRef<ZDRAnimationChannel> keptChannel = channel;
-    ZDREntityRemoveAnimationForKey(entity, key, true);
-
-    ZDRAnimationSetOwner(animation, entity);
-    if (!keptChannel)
-        keptChannel = ZDRAnimationChannelCreate();
-    ZDRAnimationChannelSetAnimation(keptChannel, animation);
-    ZDREntityGetSubAttributeDictionary(entity, kZDRAnimationsKey, true)->set(key, keptChannel);
-    if (auto scene = ZDRGetScene(entity))
-        startChannel(entity, scene, keptChannel, key);
-    ZDRAnimationChannelMakeRelative(keptChannel);
-}
-
-// A copy of the entity may have taken the animation over.
-static void disownAnimation(ZDREntity* entity, HBObject* channel)
-{
-    auto animation = ZDRAnimationChannelGetAnimation(static_cast<ZDRAnimationChannel*>(channel));
-    if (animation && ZDRAnimationGetOwner(animation) == entity)
-        ZDRAnimationSetOwner(animation, nullptr);
-}
-
-void ZDREntityRemoveAnimationForKey(ZDREntity* entity, HBString* key, bool immediate)
-{
-    HBRef<HBMutableDictionary> animations = ZDREntityGetAnimations(entity);
-    if (!animations)
-        return;
-    HBRef<HBObject> channel = animations->get(key);
-    auto scene = ZDRGetScene(entity);
-    if (auto manager = scene ? ZDRSceneGetAnimationManager(scene) : nullptr)
-        ZDRAnimationManagerRemoveAnimationForKey(manager, entity, key);
-    if (channel)
-        disownAnimation(entity, channel);
-    animations->remove(key);
-    if (!immediate && !animations->count())
-        ZDREntitySetAttribute(entity, kZDRAnimationsKey, nullptr);
-}
-
-void ZDREntityRemoveAllAnimations(ZDREntity* entity)
-{
-    auto scene = ZDRGetScene(entity);
-    if (auto manager = scene ? ZDRSceneGetAnimationManager(scene) : nullptr)
-        ZDRAnimationManagerRemoveAnimationsForObject(manager, entity);
-    HBRef<HBMutableDictionary> animations = ZDREntityGetAnimations(entity);
-    if (!animations)
-        return;
-    for (auto [key, channel] : *animations)
-        disownAnimation(entity, channel);
-    ZDREntitySetAttribute(entity, kZDRAnimationsKey, nullptr);
-}
-
-void ZDREntityAddAnimationsIntoScene(ZDREntity* entity, ZDRScene* scene)
-{
-    if (!ZDREntityGetAnimations(entity))
-        return;
-    auto animations = HBDictionaryCreateCopy(ZDREntityGetAnimations(entity));
-    for (auto [key, value] : *animations) {
-        auto channel = static_cast<ZDRAnimationChannel*>(value);
-        startChannel(entity, scene, channel, static_cast<HBString*>(key));
-        ZDRAnimationChannelMakeRelative(channel);
-    }
 }
 
 // Copies and archives

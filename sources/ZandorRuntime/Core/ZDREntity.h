@@ -121,7 +121,7 @@ ZDRValue* ZDREntityGetShaderModifierUniformValue(ZDREntity* entity, HBString* na
 // The texture slot that is stored as a uniform value.
 ZDREffectSlot* ZDREntityGetCustomSlot(ZDREntity* entity, HBString* name, bool create);
 
-// Animations, as channels under keys.
+// Animations, as channels under keys. Their functions are in Animation/ZDREntityAnimations.cpp.
 HBMutableDictionary* ZDREntityGetAnimations(const ZDREntity* entity);
 // The channel says what the animation drives, and plays it from now on. Without one, one is made.
 // An animation under the same key goes.
@@ -131,6 +131,7 @@ void ZDREntityAddAnimationForKey(
 void ZDREntityRemoveAnimationForKey(ZDREntity* entity, HBString* key, bool immediate = false);
 void ZDREntityRemoveAllAnimations(ZDREntity* entity);
 void ZDREntityAddAnimationsIntoScene(ZDREntity* entity, ZDRScene* scene);
+void ZDREntityRemoveAnimationsFromScene(ZDREntity* entity, ZDRScene* scene); // it still has them
 
 // What types use for their own copies, archives and finalizers.
 

@@ -3,10 +3,10 @@
 #include "Host/Base/HBBox.h"
 #include "ZandorRuntime/Core/ZDRComponent.h"
 #include "ZandorRuntime/Core/ZDRSourceAccessorInternal.h"
+#include "ZandorRuntime/Foundation/ZDRArchiveData.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
-#include "ZandorRuntime/Utils/ZDRArchiveData.h"
 
 #include <cstring>
 
@@ -43,9 +43,35 @@ static void finalize(HBObject* object)
         source->accessor->source = nullptr;
 }
 
+// "[3]", "weights(3)" or "3".
+static int64_t indexIn(std::string_view word)
+{
+    for (std::string_view brackets : {"[]", "()"}) {
+        size_t begin = word.find(brackets[0]);
+        size_t end = begin == word.npos ? word.npos : word.find(brackets[1], begin);
+        if (end != word.npos)
+            return HBParseInteger(word.substr(begin + 1, end - begin - 1));
+    }
+    return HBParseInteger(word);
+}
+
+static void resolveModelPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* result)
+{
+    auto source = static_cast<ZDRGenericSource*>(object);
+    result->owner = source;
+    const ZDRSourceAccessor* accessor = source->accessor;
+    if (path.isAtEnd() || !accessor)
+        return;
+    int64_t index = indexIn(path.word());
+    if (index >= accessor->count || !ZDRSourceAccessorHoldsValues(accessor, index, 1))
+        return;
+    result->address = ZDRSourceAccessorGetMutableValuePtrAtIndex(accessor, index);
+    result->baseType = accessor->baseType;
+}
+
 static constexpr ZDRProtocolWords protocols{
     .setValue = setValue,
-    .resolveModelPath = ZDRResolveSourceIndexPath,
+    .resolveModelPath = resolveModelPath,
     .searchByID = searchByID,
     .initWithPropertyList = ZDRGenericSourceInitWithPropertyList,
     .copyPropertyList = ZDRGenericSourceCopyPropertyList,

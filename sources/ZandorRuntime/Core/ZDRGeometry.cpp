@@ -1,6 +1,7 @@
 #include "ZandorRuntime/Core/ZDRGeometryInternal.h"
 
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
+#include "ZandorRuntime/Core/ZDREntityModelPath.h"
 #include "ZandorRuntime/Core/ZDRLOD.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMeshInternal.h"
@@ -8,7 +9,6 @@
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 
 #include <algorithm>
@@ -137,6 +137,11 @@ static HBRef<HBObject> createCopy(HBObject* object)
     return copy;
 }
 
+static void shadingDidUpdate(HBObject* object)
+{
+    ZDRGeometryShadingDidUpdate(static_cast<ZDRGeometry*>(object));
+}
+
 static constexpr ZDRProtocolWords protocols{
     .resolveModelPath = ZDRGeometryResolveModelPath,
     .copyInstanceVariables = ZDRGeometryCopyInstanceVariables,
@@ -149,6 +154,7 @@ static constexpr ZDRProtocolWords protocols{
     .finalizeDeserialization = ZDRGeometryFinalizeDeserialization,
     .fillLibraryForSerialization = ZDRGeometryFillLibraryForSerialization,
     .createCopy = createCopy,
+    .shadingDidUpdate = shadingDidUpdate,
 };
 
 constinit HBClass kZDRGeometryContextClass{

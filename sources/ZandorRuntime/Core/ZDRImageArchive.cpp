@@ -4,8 +4,8 @@
 #include "ZandorRuntime/Core/ZDRImageInternal.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRPropertyList.h"
-#include "ZandorRuntime/Utils/ZDRUtils.h"
+#include "ZandorRuntime/Foundation/ZDRPropertyList.h"
+#include "ZandorRuntime/Foundation/ZDRUtils.h"
 
 HBString* const kZDRIOSerializationEnclosingFolderURLKey = "daeEnclosingFolderURL"_hb;
 HBString* const kZDRIOSerializationDestinationURL = "VORSceneExportDestinationURL"_hb;

@@ -1,6 +1,6 @@
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
+#include "ZandorRuntime/Core/ZDREntityModelPath.h"
 #include "ZandorRuntime/Core/ZDRLightInternal.h"
-#include "ZandorRuntime/Model/ZDRModelPath.h"
 
 template <ZDRLightAttenuation index> static void* attenuation(HBObject* light)
 {

@@ -1,10 +1,10 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 
-#include "ZandorRuntime/Core/ZDRLibrary.h"
+#include "ZandorRuntime/Core/ZDREntityModelPath.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
+#include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Model/ZDRModelPath.h"
 
 #include <cstring>
 
@@ -173,6 +173,11 @@ static void fillLibraryForSerialization(
         ZDRFillLibraryForSerialization(profile, library, options);
 }
 
+static void shadingDidUpdate(HBObject* object)
+{
+    ZDRMaterialShadingDidUpdate(static_cast<ZDRMaterial*>(object));
+}
+
 static constexpr ZDRProtocolWords protocols{
     .setValue = setValue,
     .resolveModelPath = resolveModelPath,
@@ -182,6 +187,7 @@ static constexpr ZDRProtocolWords protocols{
     .copyPropertyList = copyPropertyList,
     .finalizeDeserialization = finalizeDeserialization,
     .fillLibraryForSerialization = fillLibraryForSerialization,
+    .shadingDidUpdate = shadingDidUpdate,
 };
 
 constinit HBClass kZDRMaterialContextClass{

@@ -2,15 +2,15 @@
 // holds their data, once for each block that they share, and its elements.
 
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
-#include "ZandorRuntime/Core/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDRMeshElementInternal.h"
 #include "ZandorRuntime/Core/ZDRMeshInternal.h"
 #include "ZandorRuntime/Core/ZDRMeshSourceInternal.h"
 #include "ZandorRuntime/Core/ZDRSourceAccessorInternal.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
+#include "ZandorRuntime/Foundation/ZDRArchiveData.h"
+#include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRArchiveData.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include <algorithm>

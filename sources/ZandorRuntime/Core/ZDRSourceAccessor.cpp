@@ -1,8 +1,8 @@
 #include "ZandorRuntime/Core/ZDRSourceAccessor.h"
 
 #include "ZandorRuntime/Core/ZDRGenericSource.h"
-#include "ZandorRuntime/Core/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDRSourceAccessorInternal.h"
+#include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 

@@ -13,6 +13,7 @@
 #include "ZandorRuntime/Engine/ZDRDebugInfos.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 
+#include <algorithm>
 #include <cmath>
 
 HBString* const kZDRTriggerOptionsForRealtimeViewer = "triggerOptionsForRealtimeViewer"_hb;

@@ -10,6 +10,8 @@
 #include "ZandorRuntime/Engine/ZDRRendererElementState.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+#include <algorithm>
+
 using Pipeline = ZDREnginePipeline;
 using Element = ZDRRendererElement;
 

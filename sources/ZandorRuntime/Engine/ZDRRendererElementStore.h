@@ -4,6 +4,8 @@
 #include "ZandorRuntime/Foundation/ZDRIndexStore.h"
 #include "ZandorRuntime/Math/ZDRPlane.h"
 
+#include <memory>
+
 extern HBClass kZDRRendererElementStoreContextClass;
 
 // A run of elements that belong to one node or level of detail, 0 for none:

@@ -9,10 +9,13 @@ static void finalize(HBObject* object)
     program->delegate = nullptr;
 }
 
+static constexpr ZDRProtocolWords protocols{.joinsScenes = ZDRTrait::No};
+
 constinit HBClass kZDRFXProgramContextClass{
     .name = "ZDRFXProgram",
     .base = &kZDREntityContextClass,
     .finalize = finalize,
+    .protocols = &protocols,
 };
 
 void ZDRFXProgramInitialize(ZDRFXProgram* program)

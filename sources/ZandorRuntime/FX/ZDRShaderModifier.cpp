@@ -4,9 +4,9 @@
 #include "Host/Base/HBNumber.h"
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
 #include "ZandorRuntime/FX/ZDRShaderStandardUniforms.h"
+#include "ZandorRuntime/Foundation/ZDRGLSLTokens.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRGLSLTokens.h"
-#include "ZandorRuntime/Utils/ZDRSourceCode.h"
+#include "ZandorRuntime/Foundation/ZDRSourceCode.h"
 
 #include <algorithm>
 #include <cstring>

@@ -12,6 +12,16 @@ static const ZDRProtocolWords& wordsOf(const HBObject* object)
     return words ? *words : kNone;
 }
 
+// That of the nearest type that has it.
+template <class Word> static Word inherited(const HBObject* object, Word ZDRProtocolWords::*word)
+{
+    for (auto type = object ? object->objectClass() : nullptr; type; type = type->base) {
+        if (type->protocols && type->protocols->*word != Word())
+            return type->protocols->*word;
+    }
+    return {};
+}
+
 uint32_t ZDRTypeRegister(HBClass& type)
 {
     return HBClassGetTypeID(type);
@@ -53,6 +63,22 @@ HBRef<HBObject> ZDRTypeCreateInstance(uint32_t typeID)
     }
     ZDRLogErr("Failed to create instance of type %s", type ? type->name : "(null)");
     return nullptr;
+}
+
+bool ZDRHasTrait(const HBObject* object, ZDRTrait ZDRProtocolWords::*trait)
+{
+    return inherited(object, trait) == ZDRTrait::Yes;
+}
+
+bool ZDRSupportsShaderModifiers(const HBObject* object)
+{
+    return inherited(object, &ZDRProtocolWords::shadingDidUpdate);
+}
+
+void ZDRShadingDidUpdate(HBObject* object)
+{
+    if (auto didUpdate = inherited(object, &ZDRProtocolWords::shadingDidUpdate))
+        didUpdate(object);
 }
 
 void ZDRSetValue(HBObject* object, void* address, const void* bytes, int64_t length)

@@ -12,6 +12,9 @@ struct ZDRModelInfo;
 struct ZDRSphere;
 struct ZDRVector3;
 
+// What a type says of itself and of those derived from it, until one of them says otherwise.
+enum class ZDRTrait : int8_t { Inherited, No, Yes };
+
 // What generic code can do with a runtime object. A type defines its record kZDR<Type>ContextClass
 // with a constant table of these; null words have the defaults that the functions below state.
 struct ZDRProtocolWords {
@@ -43,6 +46,11 @@ struct ZDRProtocolWords {
         HBObject*, ZDRLibrary* library, HBDictionary* options) = nullptr;
 
     HBRef<HBObject> (*createCopy)(HBObject*) = nullptr;
+
+    // These words hold for derived types, too.
+    ZDRTrait joinsScenes = {};
+    ZDRTrait keepsAttributes = {}; // any objects under keys, also such as lead back to it
+    void (*shadingDidUpdate)(HBObject*) = nullptr; // types that can have shader modifiers
 };
 
 // The word of types that are complete as soon as they are read.
@@ -66,6 +74,11 @@ uint32_t ZDRTypeRegister(HBClass& type); // its id, given out at the first call
 bool ZDRTypeConformsToProtocol(uint32_t typeID, int32_t protocol);
 // With all fields at their defaults. Null, after an error log, when none can be made.
 HBRef<HBObject> ZDRTypeCreateInstance(uint32_t typeID);
+
+// False for null and for types that say nothing.
+bool ZDRHasTrait(const HBObject* object, ZDRTrait ZDRProtocolWords::*trait);
+bool ZDRSupportsShaderModifiers(const HBObject* object);
+void ZDRShadingDidUpdate(HBObject* object); // what decides on the object's shaders has changed
 
 // Members by address. Without the type's word the bytes are copied.
 void ZDRSetValue(HBObject* object, void* address, const void* bytes, int64_t length);

@@ -1,8 +1,8 @@
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 
 #include "Host/Base/HBFormat.h"
+#include "ZandorRuntime/Foundation/ZDRStringScan.h"
 #include "ZandorRuntime/Foundation/ZDRType.h"
-#include "ZandorRuntime/Utils/ZDRStringScan.h"
 
 #include <cstdlib>
 #include <cstring>

@@ -2,9 +2,9 @@
 
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Foundation/ZDRPropertyList.h"
 #include "ZandorRuntime/Math/ZDRColor4.h"
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
-#include "ZandorRuntime/Utils/ZDRPropertyList.h"
 
 template <class Value> static HBRef<HBArray> copyPropertyList(const Value* value)
 {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ZandorRuntime/Utils/ZDRUtils.h"
+#include "ZandorRuntime/Foundation/ZDRUtils.h"
 
 #include <atomic>
 

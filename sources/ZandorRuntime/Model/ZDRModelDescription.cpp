@@ -1,6 +1,6 @@
 #include "ZandorRuntime/Model/ZDRModelDescription.h"
 
-#include "ZandorRuntime/Core/ZDRLibrary.h"
+#include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 

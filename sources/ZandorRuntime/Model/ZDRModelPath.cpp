@@ -1,10 +1,6 @@
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 
-#include "ZandorRuntime/Core/ZDREntity.h"
-#include "ZandorRuntime/Core/ZDRGenericSource.h"
-#include "ZandorRuntime/Core/ZDRSourceAccessorInternal.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Foundation/ZDRValue.h"
 
 #include <algorithm>
 
@@ -148,66 +144,4 @@ bool ZDRResolveMemberPath(
         return true;
     }
     return false;
-}
-
-// Entities
-
-static ZDRValue* customValue(const ZDREntity* entity, ZDRModelPath path)
-{
-    if (path.word() != "customProperty")
-        return nullptr;
-    ZDRModelPath key = path.next();
-    return key.isAtEnd()
-        ? nullptr
-        : HBCast<ZDRValue>(ZDREntityGetValueForKey(entity, HBStringCreate(key.word()).get()));
-}
-
-static ZDRValue* uniformValue(ZDREntity* entity, std::string_view word)
-{
-    if (!ZDREntityIsTypeSupportingShaderModifiers(entity) || !ZDREntityGetShaderModifiers(entity))
-        return nullptr;
-    auto name = HBStringCreate(word);
-    if (ZDREntityGetShaderModifierUniformType(entity, name) == kZDRBaseTypeNone)
-        return nullptr;
-    return ZDREntityGetShaderModifierUniformValue(entity, name, true);
-}
-
-bool ZDRResolveEntityPath(ZDREntity* entity, ZDRModelPath path, ZDRModelInfo* result)
-{
-    if (path.isAtEnd())
-        return false;
-    ZDRValue* value = customValue(entity, path);
-    if (!value)
-        value = uniformValue(entity, path.word());
-    if (!value)
-        return false;
-    *result = {.owner = value, .address = ZDRValueGetBytes(value), .baseType = value->baseType};
-    return true;
-}
-
-// Typed arrays
-
-static int64_t indexIn(std::string_view word)
-{
-    for (std::string_view brackets : {"[]", "()"}) {
-        size_t begin = word.find(brackets[0]);
-        size_t end = begin == word.npos ? word.npos : word.find(brackets[1], begin);
-        if (end != word.npos)
-            return HBParseInteger(word.substr(begin + 1, end - begin - 1));
-    }
-    return HBParseInteger(word);
-}
-
-void ZDRResolveSourceIndexPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* result)
-{
-    auto source = static_cast<ZDRGenericSource*>(object);
-    result->owner = source;
-    const ZDRSourceAccessor* accessor = source->accessor;
-    if (path.isAtEnd() || !accessor)
-        return;
-    int64_t index = indexIn(path.word());
-    if (index >= accessor->count || !ZDRSourceAccessorHoldsValues(accessor, index, 1))
-        return;
-    result->address = ZDRSourceAccessorGetMutableValuePtrAtIndex(accessor, index);
-    result->baseType = accessor->baseType;
 }

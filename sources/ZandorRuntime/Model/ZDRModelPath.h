@@ -5,8 +5,6 @@
 #include <span>
 #include <string>
 
-struct ZDREntity;
-
 // What the resolveModelPath words of the types are written with.
 
 // A key path on its way through the objects: the word that is to be resolved now, and the rest.
@@ -65,10 +63,3 @@ template <class T> bool ZDRMemberHolds(const T& member, const void* address)
 // False when the table has no such word.
 bool ZDRResolveMemberPath(
     std::span<const ZDRModelWord> words, HBObject* object, ZDRModelPath path, ZDRModelInfo* result);
-
-// What every entity knows before its own words: "customProperty" with a key, and the uniforms that
-// shader modifiers declare. False when the path is neither.
-bool ZDRResolveEntityPath(ZDREntity* entity, ZDRModelPath path, ZDRModelInfo* result);
-
-// A value of a ZDRGenericSource, by its number: "[3]", "weights(3)" or "3".
-void ZDRResolveSourceIndexPath(HBObject* source, ZDRModelPath path, ZDRModelInfo* result);

@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Primitives/ZDRPlaneMesh.h"
 
+#include <algorithm>
 #include <cstring>
 
 // Values

@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Utils/ZDRMeshSubdivide.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <numbers>

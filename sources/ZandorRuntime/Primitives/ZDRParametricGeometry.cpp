@@ -9,6 +9,7 @@
 #include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
 #include <cstring>
+#include <memory>
 #include <utility>
 
 // Shared meshes

@@ -3,7 +3,7 @@
 #include "Host/Base/HBRandom.h"
 #include "Host/Base/HBURL.h"
 #include "Host/Graphics/HGImage.h"
-#include "ZandorRuntime/Core/ZDRLibrary.h"
+#include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 
 #include <cstdlib>
 

@@ -2,6 +2,7 @@
 #include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorIO/collada/ColladaText.h"
 
+#include <algorithm>
 #include <random>
 
 // One document with something for every reader.

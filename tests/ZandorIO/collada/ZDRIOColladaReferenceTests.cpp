@@ -7,6 +7,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 static const std::string kMaterials =
     "<library_materials><material id=\"m\" name=\"red\"><instance_effect url=\"#e\"/></material>"
     "</library_materials><library_effects><effect id=\"e\"><profile_COMMON><technique sid=\"t\">"

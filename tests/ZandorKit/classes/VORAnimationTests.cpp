@@ -7,6 +7,7 @@
 #include "../../ZandorRuntime/Animation/AnimatedScene.h"
 #include "LogLines.h"
 
+#include <functional>
 #include <thread>
 
 // A light in a scene whose frames are drawn at given times after the last flush.

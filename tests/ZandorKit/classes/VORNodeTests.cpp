@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
 
+#include <algorithm>
 #include <cmath>
 
 static std::string namesOf(const HBArrayOf<VORNode>& nodes)

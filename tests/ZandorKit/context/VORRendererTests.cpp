@@ -7,6 +7,7 @@
 #include "SceneRenderer.h"
 #include "TemporaryFolder.h"
 
+#include <algorithm>
 #include <cmath>
 #include <epoxy/gl.h>
 

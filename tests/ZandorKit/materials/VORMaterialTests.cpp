@@ -14,6 +14,7 @@
 
 #include <epoxy/gl.h>
 #include <filesystem>
+#include <memory>
 
 // Pixels are (red, green, blue, alpha).
 static const Pixel kRed{255, 0, 0, 255}, kGreen{0, 255, 0, 255}, kBlue{0, 0, 255, 255},

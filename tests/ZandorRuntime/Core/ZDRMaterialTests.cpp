@@ -9,8 +9,8 @@
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
+#include "ZandorRuntime/Foundation/ZDRPropertyList.h"
 #include "ZandorRuntime/Model/ZDRModelDescription.h"
-#include "ZandorRuntime/Utils/ZDRPropertyList.h"
 
 #include <gtest/gtest.h>
 

@@ -24,6 +24,7 @@
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
+#include <algorithm>
 #include <functional>
 #include <numbers>
 #include <random>

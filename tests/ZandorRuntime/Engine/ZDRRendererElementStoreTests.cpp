@@ -3,6 +3,7 @@
 #include "SceneRenderer.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
 
+#include <algorithm>
 #include <random>
 
 static HBRef<ZDRNode> makeNode(const std::vector<bool>& elementsAreEmpty, int materialCount)

@@ -2,8 +2,10 @@
 #include "ZandorRuntime/Primitives/Text/ZDRTextFrame.h"
 #include "ZandorRuntime/Primitives/ZDRTextGeometry.h"
 
+#include <algorithm>
 #include <cairo.h>
 #include <gtest/gtest.h>
+#include <memory>
 #include <pango/pangocairo.h>
 #include <random>
 #include <set>

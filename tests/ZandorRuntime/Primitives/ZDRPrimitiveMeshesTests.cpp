@@ -4,6 +4,7 @@
 #include "SolidMesh.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <set>

@@ -9,6 +9,8 @@
 
 #include <epoxy/gl.h>
 
+#include <algorithm>
+
 // The first enabled pass that reads the output, directly or as an output of the outer pass.
 static ZDRFXRenderPass* findConsumer(const ZDRFXRenderPass* pass, const HBString* output)
 {

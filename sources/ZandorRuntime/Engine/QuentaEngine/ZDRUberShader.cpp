@@ -9,7 +9,7 @@
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRUniformDeclarations.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRStringPreprocess.h"
+#include "ZandorRuntime/Foundation/ZDRStringPreprocess.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRUniformDeclarations.h"
 
 #include "Host/Base/HBTable.h"
-#include "ZandorRuntime/Utils/ZDRGLSLTokens.h"
+#include "ZandorRuntime/Foundation/ZDRGLSLTokens.h"
 
 #include <vector>
 

@@ -6,6 +6,8 @@
 #include "ZandorRuntime/FX/ZDRFXCLKernelObject.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 
+#include <algorithm>
+
 TEST(ZDRComputeContext, WorksOnVertexData)
 {
     GPU gpu(kHGLProfile3_2Core);

@@ -5,6 +5,7 @@
 #include "PictureFiles.h"
 #include "ZandorRuntime/Engine/ResourceManager/GPUFixture.h"
 
+#include <algorithm>
 #include <random>
 #include <thread>
 

@@ -15,6 +15,8 @@
 #include <CL/cl_gl.h>
 #include <epoxy/gl.h>
 
+#include <algorithm>
+
 static cl_context contextOf(const ZDRComputeContext* compute)
 {
     return static_cast<cl_context>(compute->context);

@@ -3,8 +3,8 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRComputeContext.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManagerRegistry.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
+#include "ZandorRuntime/Foundation/ZDRPropertyList.h"
 #include "ZandorRuntime/Foundation/ZDRStack.h"
-#include "ZandorRuntime/Utils/ZDRPropertyList.h"
 
 #include <algorithm>
 #include <epoxy/gl.h>

@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRPropertyList.h"
+#include "ZandorRuntime/Foundation/ZDRPropertyList.h"
 
 #include "LogLines.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"

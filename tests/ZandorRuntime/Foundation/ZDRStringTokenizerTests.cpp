@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRStringTokenizer.h"
+#include "ZandorRuntime/Foundation/ZDRStringTokenizer.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRArchiveData.h"
+#include "ZandorRuntime/Foundation/ZDRArchiveData.h"
 
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 

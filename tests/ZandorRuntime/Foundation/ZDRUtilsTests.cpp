@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRUtils.h"
+#include "ZandorRuntime/Foundation/ZDRUtils.h"
 
 #include "LogLines.h"
 #include "TemporaryFolder.h"

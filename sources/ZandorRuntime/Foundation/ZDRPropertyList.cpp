@@ -1,9 +1,8 @@
-#include "ZandorRuntime/Utils/ZDRPropertyList.h"
+#include "ZandorRuntime/Foundation/ZDRPropertyList.h"
 
 #include "Host/Base/HBData.h"
 #include "Host/Base/HBDate.h"
 #include "Host/Base/HBNumber.h"
-#include "ZandorRuntime/Core/ZDREntity.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Foundation/ZDRType.h"
@@ -117,16 +116,16 @@ static bool isPlain(const HBObject* value)
         || HBCast<HBString>(value) || HBCast<HBDate>(value);
 }
 
-// An entity among the values of another one. Applications let them refer to each other in rings and
-// nets, so it comes without the entities that it refers to itself.
-static HBRef<HBObject> createEntityForm(
-    HBObject* entity, HBDictionary* options, ZDRLibrary* library)
+// An object with attributes among those of another one. Applications let them refer to each other
+// in rings and nets, so it comes without the ones that it refers to itself.
+static HBRef<HBObject> createFormWithAttributes(
+    HBObject* object, HBDictionary* options, ZDRLibrary* library)
 {
     static constinit thread_local bool isInsideAnother = false;
     if (isInsideAnother)
         return nullptr;
     isInsideAnother = true;
-    auto list = ZDRCopyPropertyList(entity, library, options, nullptr);
+    auto list = ZDRCopyPropertyList(object, library, options, nullptr);
     isInsideAnother = false;
     return list;
 }
@@ -135,8 +134,8 @@ static HBRef<HBObject> createEntityForm(
 static HBRef<HBObject> createArchiveForm(
     HBObject* value, HBDictionary* options, ZDRLibrary* library)
 {
-    if (HBCast<ZDREntity>(value))
-        return createEntityForm(value, options, library);
+    if (ZDRHasTrait(value, &ZDRProtocolWords::keepsAttributes))
+        return createFormWithAttributes(value, options, library);
     if (ZDRTypeConformsToProtocol(value->typeID(), kZDRProtocolSerializable))
         return ZDRCopyPropertyList(value, library, options, nullptr);
     if (auto dictionary = HBCast<HBDictionary>(value))

@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRUtils.h"
+#include "ZandorRuntime/Foundation/ZDRUtils.h"
 
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 

@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRStringScan.h"
+#include "ZandorRuntime/Foundation/ZDRStringScan.h"
 
 #include <algorithm>
 #include <charconv>

@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRStringPreprocess.h"
+#include "ZandorRuntime/Foundation/ZDRStringPreprocess.h"
 
 #include "LogLines.h"
 

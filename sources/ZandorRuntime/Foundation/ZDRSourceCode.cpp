@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRSourceCode.h"
+#include "ZandorRuntime/Foundation/ZDRSourceCode.h"
 
 #include <cstdint>
 
