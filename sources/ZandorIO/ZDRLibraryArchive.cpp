@@ -188,8 +188,8 @@ void Reader::addMembers(ZDRAnimationGroup* group)
         if (!identifierOf(object))
             nameless.push_back(object);
     };
-    for (HBObject* channel : *group->channels) {
-        if (ZDRAnimation* animation = static_cast<ZDRAnimationChannel*>(channel)->animation)
+    for (ZDRAnimationChannel* channel : HBEach<ZDRAnimationChannel>(group->channels)) {
+        if (ZDRAnimation* animation = channel->animation)
             addNamed(animation);
     }
     for (HBObject* subGroup : *group->subGroups) {
@@ -254,8 +254,8 @@ static bool finishMeshes(ZDRLibrary* library, HBRef<HBError>* error)
 {
     bool isComplete = true;
     auto meshes = ZDRLibraryCopyEntriesWithKind(library, HBClassGetTypeID(kZDRMeshContextClass));
-    for (HBObject* mesh : *meshes)
-        isComplete &= ZDRMeshFinishDeserialization(static_cast<ZDRMesh*>(mesh), error);
+    for (ZDRMesh* mesh : HBEach<ZDRMesh>(meshes))
+        isComplete &= ZDRMeshFinishDeserialization(mesh, error);
     return isComplete;
 }
 

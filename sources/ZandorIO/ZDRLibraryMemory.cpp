@@ -43,15 +43,14 @@ static uint64_t memoryOfImages(ZDRLibrary* library)
     HBTable<ZDRImage*, ImageUse> uses;
     auto materials =
         ZDRLibraryCopyEntriesWithKind(library, HBClassGetTypeID(kZDRMaterialContextClass));
-    for (HBObject* entry : *materials) {
-        auto profile = ZDRMaterialGetCommonProfile(static_cast<ZDRMaterial*>(entry));
+    for (ZDRMaterial* entry : HBEach<ZDRMaterial>(materials)) {
+        auto profile = ZDRMaterialGetCommonProfile(entry);
         for (int32_t property = 0; profile && property < 14; property++)
             noteUse(uses, ZDREffectCommonProfileGetEffectSlot(profile, property, false));
     }
     uint64_t memory = 0;
     auto images = ZDRLibraryCopyEntriesWithKind(library, HBClassGetTypeID(kZDRImageContextClass));
-    for (HBObject* entry : *images) {
-        auto image = static_cast<ZDRImage*>(entry);
+    for (ZDRImage* image : HBEach<ZDRImage>(images)) {
         HBData* data = ZDRImageGetData(image);
         if (ZDRImageIsPVRTC(image) && data) {
             memory += uint64_t(data->length());
@@ -74,8 +73,8 @@ static uint64_t memoryOfMesh(ZDRMesh* mesh)
 {
     uint64_t memory = 0;
     auto sources = ZDRMeshCopyAllSources(mesh);
-    for (HBObject* source : *sources) {
-        if (auto accessor = ZDRMeshSourceGetAccessor(static_cast<ZDRMeshSource*>(source)))
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(sources)) {
+        if (auto accessor = ZDRMeshSourceGetAccessor(source))
             memory += uint64_t(ZDRSourceAccessorGetLength(accessor));
     }
     for (int64_t i = 0; i < ZDRMeshGetElementsCount(mesh); i++) {
@@ -90,8 +89,8 @@ static uint64_t memoryOfGeometries(ZDRLibrary* library, uint32_t type)
     HBTable<ZDRMesh*, bool> meshes;
     uint64_t memory = 0;
     auto geometries = ZDRLibraryCopyEntriesWithKind(library, type);
-    for (HBObject* entry : *geometries) {
-        ZDRMesh* mesh = ZDRGeometryGetMesh(static_cast<ZDRGeometry*>(entry));
+    for (ZDRGeometry* entry : HBEach<ZDRGeometry>(geometries)) {
+        ZDRMesh* mesh = ZDRGeometryGetMesh(entry);
         if (mesh && meshes.set(mesh, true))
             memory += memoryOfMesh(mesh);
     }

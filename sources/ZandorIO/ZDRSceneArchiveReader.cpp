@@ -171,8 +171,8 @@ void Reader::readProperties(ZDRScene* scene, const HBDictionary* body)
 static HBTable<const HBObject*> findInnerGroups(const HBArray* groups)
 {
     HBTable<const HBObject*> innerGroups;
-    for (HBObject* entry : *groups) {
-        for (HBObject* subGroup : *static_cast<ZDRAnimationGroup*>(entry)->subGroups)
+    for (ZDRAnimationGroup* entry : HBEach<ZDRAnimationGroup>(groups)) {
+        for (HBObject* subGroup : *entry->subGroups)
             innerGroups.set(subGroup);
     }
     return innerGroups;
@@ -195,8 +195,8 @@ void Reader::addAnimations(ZDRScene* scene)
     auto groups = ZDRLibraryCopyEntriesWithKind(library, ZDRAnimationGroupGetTypeID());
     auto innerGroups = findInnerGroups(groups);
     HBTable<HBRef<HBString>, HBNothing, HBObjectsByValue> names;
-    for (HBObject* group : *groups) {
-        if (HBString* name = ZDRAnimationGetName(static_cast<ZDRAnimationGroup*>(group)))
+    for (ZDRAnimationGroup* group : HBEach<ZDRAnimationGroup>(groups)) {
+        if (HBString* name = ZDRAnimationGetName(group))
             names.set(name);
     }
     for (int64_t i = 0; i < groups->count(); i++) {

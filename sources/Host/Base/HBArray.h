@@ -4,7 +4,6 @@
 #include "Host/Base/HBObject.h"
 
 #include <initializer_list>
-#include <iterator>
 #include <vector>
 
 extern HBClass kHBArrayClass;
@@ -75,6 +74,41 @@ template <class T> bool HBArrayHoldsOnly(const HBArray* array)
     }
     return true;
 }
+
+// Walks elements that are known to be of one type. Null stands for an empty list.
+//     for (ZDRNode* node : HBEach<ZDRNode>(nodes))
+template <class T> class HBEach {
+public:
+    explicit HBEach(const HBArray* array)
+        : array(array)
+    {
+    }
+    template <class Array>
+    explicit HBEach(HBRef<Array>&&) = delete; // it would be gone before the loop
+
+    struct Iterator : HBArray::Iterator {
+        using value_type = T*;
+        using reference = T*;
+
+        T* operator*() const
+        {
+            HBObject* element = HBArray::Iterator::operator*();
+            if constexpr (!std::is_same_v<T, HBObject>)
+                assert(HBCast<T>(element));
+            return static_cast<T*>(element);
+        }
+        Iterator& operator++()
+        {
+            HBArray::Iterator::operator++();
+            return *this;
+        }
+    };
+    Iterator begin() const { return {array ? array->begin() : HBArray::Iterator(nullptr)}; }
+    Iterator end() const { return {array ? array->end() : HBArray::Iterator(nullptr)}; }
+
+private:
+    const HBArray* array;
+};
 
 // Copies share the elements. That of an immutable array is the array itself.
 HBRef<HBArray> HBArrayCreateCopy(const HBArray* array);

@@ -33,18 +33,9 @@ public:
 
     HBArray* get() const { return array; } // null when there is none
 
-    struct Iterator : HBArray::Iterator {
-        using value_type = T*;
-        using reference = T*;
-        T* operator*() const { return static_cast<T*>(HBArray::Iterator::operator*()); }
-        Iterator& operator++()
-        {
-            HBArray::Iterator::operator++();
-            return *this;
-        }
-    };
-    Iterator begin() const { return {array ? array->begin() : HBArray::Iterator(nullptr)}; }
-    Iterator end() const { return {array ? array->end() : HBArray::Iterator(nullptr)}; }
+    using Iterator = typename HBEach<T>::Iterator;
+    Iterator begin() const { return HBEach<T>(array.get()).begin(); }
+    Iterator end() const { return HBEach<T>(array.get()).end(); }
 
 private:
     static HBRef<HBArray> checked(const HBArray* elements)

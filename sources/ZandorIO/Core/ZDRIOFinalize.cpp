@@ -80,8 +80,7 @@ static void removeColors(ZDRNode* root)
 static void removeLights(ZDRNode* root)
 {
     auto nodes = ZDRNodeCopyNodesWithAttribute(root, kZDRLightKey, false);
-    for (HBObject* object : *nodes) {
-        auto node = static_cast<ZDRNode*>(object);
+    for (ZDRNode* node : HBEach<ZDRNode>(nodes)) {
         if (node == root || ZDRNodeHasChildren(node) || node->geometry || ZDRNodeHasCamera(node)
             || ZDRNodeIsJoint(node))
             ZDRNodeSetLight(node, nullptr);
@@ -105,8 +104,8 @@ static void askForLight(ZDRScene* scene)
     auto nodes = ZDRNodeCopyNodesWithAttribute(ZDRSceneGetRootNode(scene), kZDRLightKey, false);
     std::vector<ZDRLight*> bright;
     bool hasDirectLight = false;
-    for (HBObject* node : *nodes) {
-        ZDRLight* light = ZDRNodeGetLight(static_cast<ZDRNode*>(node));
+    for (ZDRNode* node : HBEach<ZDRNode>(nodes)) {
+        ZDRLight* light = ZDRNodeGetLight(node);
         const ZDRColor4& color = ZDRLightGetColor(light);
         hasDirectLight |= ZDRLightGetType(light) != kZDRLightTypeAmbient;
         if (color.r + color.g + color.b >= 1.5f)
@@ -143,8 +142,7 @@ static void adjustClippingPlanes(ZDRNode* root)
     ZDRVector3 minimum, maximum;
     ZDRAABBGetExtrema(box, &minimum, &maximum);
     auto nodes = ZDRNodeCopyNodesWithAttribute(root, kZDRCameraKey, false);
-    for (HBObject* object : *nodes) {
-        auto node = static_cast<ZDRNode*>(object);
+    for (ZDRNode* node : HBEach<ZDRNode>(nodes)) {
         ZDRProjectionInfos* infos = ZDRCameraGetProjectionInfosPtr(ZDRNodeGetCamera(node));
         if (infos->flags & kZDRProjectionCustomMatrix) // which has its own planes
             continue;

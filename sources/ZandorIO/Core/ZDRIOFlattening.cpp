@@ -31,8 +31,8 @@ static bool fits(ZDRGeometry* geometry, uint64_t videoMemory)
     const ZDRMesh* mesh = ZDRGeometryGetMesh(geometry);
     auto budget = int64_t(double(videoMemory) * 0.7), total = int64_t(0);
     auto sources = ZDRMeshCopyAllSources(mesh);
-    for (HBObject* source : *sources) {
-        const HBData* data = ZDRMeshSourceGetData(static_cast<ZDRMeshSource*>(source));
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(sources)) {
+        const HBData* data = ZDRMeshSourceGetData(source);
         total += data ? data->length() : 0;
         if (!data || data->length() >= budget / 4 || total > budget)
             return false;

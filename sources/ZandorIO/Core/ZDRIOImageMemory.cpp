@@ -63,8 +63,7 @@ void ZDRIOLimitImageMemory(ZDRScene* scene, uint64_t budget, bool decodeAll)
     auto images = HBMutableArrayCreate(), samplers = HBMutableArrayCreate();
     ZDRSceneAppendImagesAndTextureSamplers(scene, images, samplers);
     double total = 0;
-    for (HBObject* object : *images) {
-        auto image = static_cast<ZDRImage*>(object);
+    for (ZDRImage* image : HBEach<ZDRImage>(images)) {
         if (decodeAll)
             ZDRImageCacheBitmap(image);
         total += bytesOf(ZDRImageGetSize(image));

@@ -251,11 +251,11 @@ Uses findUses(ZDRNode* root, ZDRLibrary* library)
     if (!library)
         return uses;
     auto skins = ZDRLibraryCopyEntriesWithKind(library, ZDRSkinGetTypeID());
-    for (HBObject* skin : *skins)
-        addSkin(uses, static_cast<ZDRSkin*>(skin));
+    for (ZDRSkin* skin : HBEach<ZDRSkin>(skins))
+        addSkin(uses, skin);
     auto morphs = ZDRLibraryCopyEntriesWithKind(library, ZDRMorphGetTypeID());
-    for (HBObject* morph : *morphs)
-        addMorph(uses, static_cast<ZDRMorph*>(morph));
+    for (ZDRMorph* morph : HBEach<ZDRMorph>(morphs))
+        addMorph(uses, morph);
     return uses;
 }
 

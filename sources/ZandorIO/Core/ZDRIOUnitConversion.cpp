@@ -204,8 +204,7 @@ void Scaler::scaleGeometry(ZDRGeometry* geometry)
 void Scaler::scaleLevelsOfDetail(ZDRGeometry* geometry)
 {
     auto levels = HBMutableArrayCreate();
-    for (HBObject* object : *ZDRGeometryGetLOD(geometry)) {
-        auto lod = static_cast<ZDRLOD*>(object);
+    for (ZDRLOD* lod : HBEach<ZDRLOD>(ZDRGeometryGetLOD(geometry))) {
         scaleGeometry(lod->geometry);
         bool isDistance = lod->thresholdType == kZDRLODWorldSpaceDistance;
         levels->append(ZDRLODCreate(
@@ -235,8 +234,8 @@ void Scaler::scaleMorph(ZDRMorph* morph)
 {
     if (!isFirst(morph) || !ZDRMorphGetTargets(morph))
         return;
-    for (HBObject* target : *ZDRMorphGetTargets(morph))
-        scaleGeometry(static_cast<ZDRGeometry*>(target));
+    for (ZDRGeometry* target : HBEach<ZDRGeometry>(ZDRMorphGetTargets(morph)))
+        scaleGeometry(target);
 }
 
 void Scaler::scaleCamera(ZDRCamera* camera)
@@ -320,8 +319,7 @@ void Scaler::scaleGroup(ZDRAnimationGroup* group, ZDRLibrary* library)
 {
     if (!isFirst(group))
         return;
-    for (HBObject* member : *group->channels) {
-        auto channel = static_cast<ZDRAnimationChannel*>(member);
+    for (ZDRAnimationChannel* channel : HBEach<ZDRAnimationChannel>(group->channels)) {
         if (auto inner = HBCast<ZDRAnimationGroup>(channel->animation)) {
             scaleGroup(inner, library);
             continue;
@@ -331,8 +329,8 @@ void Scaler::scaleGroup(ZDRAnimationGroup* group, ZDRLibrary* library)
             target = ZDRModelTargetCreateWithLibraryAndAnimationChannel(library, channel);
         scaleKeys(channel->animation, target);
     }
-    for (HBObject* subGroup : *group->subGroups)
-        scaleGroup(static_cast<ZDRAnimationGroup*>(subGroup), library);
+    for (ZDRAnimationGroup* subGroup : HBEach<ZDRAnimationGroup>(group->subGroups))
+        scaleGroup(subGroup, library);
 }
 
 void Scaler::scaleAnimations(ZDRScene* scene, ZDRLibrary* library)
@@ -345,8 +343,8 @@ void Scaler::scaleAnimations(ZDRScene* scene, ZDRLibrary* library)
     }
     if (library) {
         auto groups = ZDRLibraryCopyEntriesWithKind(library, ZDRAnimationGroupGetTypeID());
-        for (HBObject* group : *groups)
-            scaleGroup(static_cast<ZDRAnimationGroup*>(group), library);
+        for (ZDRAnimationGroup* group : HBEach<ZDRAnimationGroup>(groups))
+            scaleGroup(group, library);
     }
     // Where an animation plays, the value that comes back after it is kept apart.
     ZDRModelValueStorage* storage = ZDRSceneGetModelValueStorage(scene);

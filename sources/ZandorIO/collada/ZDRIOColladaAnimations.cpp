@@ -198,12 +198,12 @@ static HBString* identify(ZDREntity* entity, size_t number, const ZDRIOColladaIm
 static double findLongest(const ZDRAnimationGroup* group)
 {
     double longest = 0;
-    for (HBObject* member : *group->channels) {
-        if (auto animation = static_cast<ZDRAnimationChannel*>(member)->animation.get())
+    for (ZDRAnimationChannel* member : HBEach<ZDRAnimationChannel>(group->channels)) {
+        if (auto animation = member->animation.get())
             longest = std::max(longest, animation->duration);
     }
-    for (HBObject* member : *group->subGroups)
-        longest = std::max(longest, findLongest(static_cast<ZDRAnimationGroup*>(member)));
+    for (ZDRAnimationGroup* member : HBEach<ZDRAnimationGroup>(group->subGroups))
+        longest = std::max(longest, findLongest(member));
     return longest;
 }
 

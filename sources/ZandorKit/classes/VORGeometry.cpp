@@ -131,9 +131,8 @@ void VORGeometry::syncPeerModel()
             box->center - box->halfExtents, box->center + box->halfExtents});
     std::vector<HBRef<VORLevelOfDetail>> levels;
     if (const HBArray* known = ZDRGeometryGetLOD(geometry)) {
-        for (HBObject* level : *known)
-            levels.push_back(
-                VORLevelOfDetail::levelOfDetailWithLODRef(static_cast<ZDRLOD*>(level)));
+        for (ZDRLOD* level : HBEach<ZDRLOD>(known))
+            levels.push_back(VORLevelOfDetail::levelOfDetailWithLODRef(level));
     }
     own.levelsOfDetail =
         levels.empty() ? HBArrayOf<VORLevelOfDetail>() : HBArrayOf<VORLevelOfDetail>(levels);
@@ -304,9 +303,8 @@ HBArrayOf<VORGeometrySource> VORGeometry::geometrySourcesForSemantic(
     if (!known || !known->count())
         return nullptr;
     std::vector<HBRef<VORGeometrySource>> sources;
-    for (HBObject* source : *known)
-        sources.push_back(
-            VORGeometrySource::geometrySourceWithMeshSource(static_cast<ZDRMeshSource*>(source)));
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(known))
+        sources.push_back(VORGeometrySource::geometrySourceWithMeshSource(source));
     return HBArrayOf<VORGeometrySource>(sources);
 }
 

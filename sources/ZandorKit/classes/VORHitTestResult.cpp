@@ -36,8 +36,8 @@ HBArrayOf<VORHitTestResult> VORHitTestResult::hitTestResultsFromHitTestResultRef
     const HBArray* results)
 {
     std::vector<HBRef<VORHitTestResult>> made;
-    for (HBObject* result : *results)
-        made.push_back(HBCreate<VORHitTestResult>(static_cast<ZDRHitTestResult*>(result)));
+    for (ZDRHitTestResult* result : HBEach<ZDRHitTestResult>(results))
+        made.push_back(HBCreate<VORHitTestResult>(result));
     return HBArrayOf<VORHitTestResult>(made);
 }
 

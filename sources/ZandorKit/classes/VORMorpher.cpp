@@ -92,8 +92,8 @@ static HBArrayOf<VORGeometry> targetsOf(const ZDRMorph* morph)
     if (!known)
         return nullptr;
     std::vector<HBRef<VORGeometry>> targets;
-    for (HBObject* target : *known)
-        targets.push_back(VORGeometry::geometryWithGeometryRef(static_cast<ZDRGeometry*>(target)));
+    for (ZDRGeometry* target : HBEach<ZDRGeometry>(known))
+        targets.push_back(VORGeometry::geometryWithGeometryRef(target));
     return HBArrayOf<VORGeometry>(targets);
 }
 

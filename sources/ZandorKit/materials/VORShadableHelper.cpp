@@ -316,8 +316,8 @@ static void noteUniforms(const ZDRShaderModifier* modifier, UniformTypes* types)
 void VORShadableHelper::noteModifiersOfEntity(const ZDREntity* shaded)
 {
     if (const HBArray* known = ZDREntityGetShaderModifiers(shaded)) {
-        for (HBObject* modifier : *known)
-            noteUniforms(static_cast<ZDRShaderModifier*>(modifier), &uniformTypes);
+        for (ZDRShaderModifier* modifier : HBEach<ZDRShaderModifier>(known))
+            noteUniforms(modifier, &uniformTypes);
     }
 }
 

@@ -338,12 +338,13 @@ static HBRef<HCAnimation> publicKeyframes(const ZDRKeyframedAnimation* animation
 static HBRef<HCAnimation> publicGroup(const ZDRAnimationGroup* group)
 {
     std::vector<HBRef<HCAnimation>> members;
-    for (HBObject* channel : *ZDRAnimationGroupGetAnimationChannels(group)) {
-        if (auto member = VORAnimationToHCAnimation(static_cast<ZDRAnimationChannel*>(channel)))
+    for (ZDRAnimationChannel* channel :
+        HBEach<ZDRAnimationChannel>(ZDRAnimationGroupGetAnimationChannels(group))) {
+        if (auto member = VORAnimationToHCAnimation(channel))
             members.push_back(member);
     }
-    for (HBObject* subGroup : *ZDRAnimationGroupGetSubGroups(group)) {
-        if (auto member = VORAnimationToHCAnimation(static_cast<ZDRAnimation*>(subGroup)))
+    for (ZDRAnimation* subGroup : HBEach<ZDRAnimation>(ZDRAnimationGroupGetSubGroups(group))) {
+        if (auto member = VORAnimationToHCAnimation(subGroup))
             members.push_back(member);
     }
     auto result = HCAnimationGroupCreate();
@@ -383,9 +384,8 @@ HBRef<HCAnimation> VORAnimationToHCAnimation(const ZDRAnimationChannel* channel)
         return result;
     if (const HBArray* path = ZDRAnimationChannelGetTargetPath(channel)) {
         std::string joined;
-        for (HBObject* word : *path)
-            joined +=
-                (joined.empty() ? "" : ".") + std::string(static_cast<HBString*>(word)->text());
+        for (HBString* word : HBEach<HBString>(path))
+            joined += (joined.empty() ? "" : ".") + std::string(word->text());
         property->keyPath = HBStringCreate(joined);
     } else {
         VORKitLogWarn("VORAnimationGroupToHCAnimationGroup - no target path");

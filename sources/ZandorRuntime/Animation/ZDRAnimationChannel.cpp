@@ -150,10 +150,10 @@ void ZDRAnimationChannelSetSID(ZDRAnimationChannel* channel, HBString* sid)
 
 template <class Block> static void applyToChannels(const ZDRAnimationGroup* group, Block&& block)
 {
-    for (HBObject* member : *group->channels)
-        block(static_cast<ZDRAnimationChannel*>(member));
-    for (HBObject* subGroup : *group->subGroups)
-        applyToChannels(static_cast<ZDRAnimationGroup*>(subGroup), block);
+    for (ZDRAnimationChannel* member : HBEach<ZDRAnimationChannel>(group->channels))
+        block(member);
+    for (ZDRAnimationGroup* subGroup : HBEach<ZDRAnimationGroup>(group->subGroups))
+        applyToChannels(subGroup, block);
 }
 
 // The channel itself and, when it plays a group, all channels in there.

@@ -236,14 +236,12 @@ ZDRAnimation* ZDRAnimationGroupGetAnimationWithName(ZDRAnimationGroup* group, co
 {
     if (ZDREqual(ZDRAnimationGetName(group), name))
         return group;
-    for (HBObject* subGroup : *group->subGroups) {
-        if (auto found = ZDRAnimationGroupGetAnimationWithName(
-                static_cast<ZDRAnimationGroup*>(subGroup), name))
+    for (ZDRAnimationGroup* subGroup : HBEach<ZDRAnimationGroup>(group->subGroups)) {
+        if (auto found = ZDRAnimationGroupGetAnimationWithName(subGroup, name))
             return found;
     }
-    for (HBObject* channel : *group->channels) {
-        auto animation =
-            ZDRAnimationChannelGetAnimation(static_cast<ZDRAnimationChannel*>(channel));
+    for (ZDRAnimationChannel* channel : HBEach<ZDRAnimationChannel>(group->channels)) {
+        auto animation = ZDRAnimationChannelGetAnimation(channel);
         if (animation && ZDREqual(ZDRAnimationGetName(animation), name))
             return animation;
     }
@@ -254,9 +252,8 @@ void ZDRAnimationGroupCopy(const ZDRAnimationGroup* source, ZDRAnimationGroup* d
 {
     ZDRAnimationGroupRemoveAllAnimationChannels(destination);
     ZDRAnimationGroupRemoveAllSubGroups(destination);
-    for (HBObject* channel : *source->channels) {
-        destination->channels->append(
-            ZDRAnimationChannelCreateCopy(static_cast<ZDRAnimationChannel*>(channel)));
+    for (ZDRAnimationChannel* channel : HBEach<ZDRAnimationChannel>(source->channels)) {
+        destination->channels->append(ZDRAnimationChannelCreateCopy(channel));
     }
     ZDRAnimationGroupAppendSubGroups(destination, source->subGroups);
     ZDRAnimationGroupSetIsAnimationClip(destination, ZDRAnimationGroupIsAnimationClip(source));

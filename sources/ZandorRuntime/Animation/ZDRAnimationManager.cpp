@@ -211,8 +211,7 @@ static HBRef<ZDRAnimationNode> createGroupNode(ZDRAnimationManager* manager,
 {
     auto node = createNode(manager, group, key);
     group->hasPlayed = true;
-    for (HBObject* member : *group->channels) {
-        auto channel = static_cast<ZDRAnimationChannel*>(member);
+    for (ZDRAnimationChannel* channel : HBEach<ZDRAnimationChannel>(group->channels)) {
         if (!channel->animation)
             continue;
         ZDRAnimationSetIsSceneTimeBased(channel->animation, sceneTimeBased);
@@ -221,11 +220,9 @@ static HBRef<ZDRAnimationNode> createGroupNode(ZDRAnimationManager* manager,
         if (auto target = findTarget(channel, object))
             addToStack(manager, child, target);
     }
-    for (HBObject* subGroup : *group->subGroups) {
-        ZDRAnimationNodeAddChild(node,
-            createGroupNode(
-                manager, static_cast<ZDRAnimationGroup*>(subGroup), object, nullptr, sceneTimeBased)
-                .get());
+    for (ZDRAnimationGroup* subGroup : HBEach<ZDRAnimationGroup>(group->subGroups)) {
+        ZDRAnimationNodeAddChild(
+            node, createGroupNode(manager, subGroup, object, nullptr, sceneTimeBased).get());
     }
     return node;
 }

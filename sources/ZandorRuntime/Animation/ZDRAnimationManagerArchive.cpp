@@ -94,13 +94,11 @@ HBRef<ZDRAnimationGroup> AnimationArchiver::createGroup(
     auto copy = HBCast<ZDRAnimationGroup>(ZDRAnimationCreateCopy(group));
     ZDRAnimationGroupRemoveAllAnimationChannels(copy);
     ZDRAnimationGroupRemoveAllSubGroups(copy);
-    for (HBObject* member : *group->channels) {
-        auto channel = static_cast<ZDRAnimationChannel*>(member);
+    for (ZDRAnimationChannel* channel : HBEach<ZDRAnimationChannel>(group->channels)) {
         ZDRAnimation* animation = channel->animation;
         copy->channels->append(createChannel(channel, animation, findNode(animation)));
     }
-    for (HBObject* member : *group->subGroups) {
-        auto subGroup = static_cast<ZDRAnimationGroup*>(member);
+    for (ZDRAnimationGroup* subGroup : HBEach<ZDRAnimationGroup>(group->subGroups)) {
         copy->subGroups->append(createGroup(subGroup, findNode(subGroup)));
     }
     return copy;
@@ -186,8 +184,7 @@ static ZDRLibrary* chooseLibrary(const HBArray* path, ZDRScene* scene, ZDRLibrar
 static HBObject* findCommonRoot(ZDRAnimationGroup* group, ZDRScene* scene, ZDRLibrary* library)
 {
     CommonRoot common;
-    for (HBObject* member : *group->channels) {
-        auto channel = static_cast<ZDRAnimationChannel*>(member);
+    for (ZDRAnimationChannel* channel : HBEach<ZDRAnimationChannel>(group->channels)) {
         const HBArray* path = channel->targetPath;
         if (!path)
             continue;
@@ -199,8 +196,8 @@ static HBObject* findCommonRoot(ZDRAnimationGroup* group, ZDRScene* scene, ZDRLi
                 channel, ZDRModelTargetCreateWithModelDescription(&place).get());
         }
     }
-    for (HBObject* subGroup : *group->subGroups)
-        common.add(findCommonRoot(static_cast<ZDRAnimationGroup*>(subGroup), scene, library));
+    for (ZDRAnimationGroup* subGroup : HBEach<ZDRAnimationGroup>(group->subGroups))
+        common.add(findCommonRoot(subGroup, scene, library));
     return common.exists ? common.root : nullptr;
 }
 

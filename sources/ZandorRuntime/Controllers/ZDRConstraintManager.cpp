@@ -136,9 +136,8 @@ void ZDRConstraintManagerSetConstraintsForKey(
         return;
 
     ZDRConstraintManager::Controllers controllers;
-    for (HBObject* constraint : *constraints) {
-        controllers.push_back(
-            createController(scene, static_cast<ZDRConstraint*>(constraint), node));
+    for (ZDRConstraint* constraint : HBEach<ZDRConstraint>(constraints)) {
+        controllers.push_back(createController(scene, constraint, node));
         if (blends)
             blendIn(ZDRSceneGetAnimationManager(scene), controllers.back());
         else

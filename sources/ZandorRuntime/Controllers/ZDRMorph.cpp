@@ -3,6 +3,7 @@
 #include "Host/Base/HBArray.h"
 #include "Host/Base/HBNumber.h"
 #include "Host/Base/HBQueue.h"
+#include "ZandorRuntime/Core/ZDREntityModelPath.h"
 #include "ZandorRuntime/Core/ZDRGenericSource.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMeshInternal.h"
@@ -10,7 +11,6 @@
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
 #include <algorithm>
@@ -216,8 +216,8 @@ void ZDRMorphUpdate(ZDRMorph* morph, ZDRMesh* base, ZDRMesh* morphed)
     }
     // Their meshes may be built now, by this thread alone.
     std::vector<HBRef<ZDRMesh>> meshes;
-    for (HBObject* target : *morph->targets)
-        meshes.emplace_back(ZDRGeometryGetMesh(static_cast<ZDRGeometry*>(target)));
+    for (ZDRGeometry* target : HBEach<ZDRGeometry>(morph->targets))
+        meshes.emplace_back(ZDRGeometryGetMesh(target));
     bool blendsNormals =
         isMorphable(base, kZDRMeshSemanticNormal) && ZDRMeshGetNormals(base) != nullptr;
     auto blendNormals = [&] {
@@ -284,8 +284,8 @@ static HBRef<HBObject> copyPropertyList(
     ZDRGenericSource* weights = ZDRMorphGetWeightsSource(morph);
     auto targetIDs = HBMutableArrayCreate();
     if (morph->targets) {
-        for (HBObject* target : *morph->targets) {
-            ZDRMesh* mesh = ZDRGeometryGetMesh(static_cast<ZDRGeometry*>(target));
+        for (ZDRGeometry* target : HBEach<ZDRGeometry>(morph->targets)) {
+            ZDRMesh* mesh = ZDRGeometryGetMesh(target);
             targetIDs->append(HBNumberCreate(ZDRLibraryGetEntryID(library, mesh)));
         }
     }

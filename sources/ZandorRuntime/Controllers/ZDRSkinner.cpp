@@ -58,8 +58,8 @@ void ZDRSkinnerSetJoints(ZDRSkinner* skinner, HBArray* joints)
     skinner->joints = joints;
     skinner->jointMatrices.clear();
     if (joints) {
-        for (HBObject* joint : *joints)
-            ZDRNodeSetIsJoint(static_cast<ZDRNode*>(joint), true);
+        for (ZDRNode* joint : HBEach<ZDRNode>(joints))
+            ZDRNodeSetIsJoint(joint, true);
     }
 }
 
@@ -420,13 +420,13 @@ void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box)
 static ZDRNode* commonAncestorOf(const HBArray* joints)
 {
     auto common = static_cast<ZDRNode*>(joints->at(0));
-    for (HBObject* joint : *joints) {
+    for (ZDRNode* joint : HBEach<ZDRNode>(joints)) {
         auto isAbove = [](const ZDRNode* above, const ZDRNode* node) {
             while (node && node != above)
                 node = node->parent;
             return node != nullptr;
         };
-        while (common && !isAbove(common, static_cast<ZDRNode*>(joint)))
+        while (common && !isAbove(common, joint))
             common = common->parent;
     }
     return common ? common : static_cast<ZDRNode*>(joints->at(0));

@@ -2,11 +2,11 @@
 
 #include "Host/Base/HBBox.h"
 #include "ZandorRuntime/Core/ZDRComponent.h"
+#include "ZandorRuntime/Core/ZDREntityModelPath.h"
 #include "ZandorRuntime/Core/ZDRSourceAccessorInternal.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveData.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Model/ZDRModelPath.h"
 
 #include <cstring>
 
@@ -55,7 +55,7 @@ static int64_t indexIn(std::string_view word)
     return HBParseInteger(word);
 }
 
-static void resolveModelPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* result)
+void ZDRResolveSourceIndexPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* result)
 {
     auto source = static_cast<ZDRGenericSource*>(object);
     result->owner = source;
@@ -71,7 +71,7 @@ static void resolveModelPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* 
 
 static constexpr ZDRProtocolWords protocols{
     .setValue = setValue,
-    .resolveModelPath = resolveModelPath,
+    .resolveModelPath = ZDRResolveSourceIndexPath,
     .searchByID = searchByID,
     .initWithPropertyList = ZDRGenericSourceInitWithPropertyList,
     .copyPropertyList = ZDRGenericSourceCopyPropertyList,
@@ -322,8 +322,7 @@ HBRef<HBData> ZDRGenericSourceCreateSerializedDataWithAccessors(
 {
     const HBData* data = source->data;
     int64_t length = 0, stride = 0;
-    for (HBObject* element : *accessors) {
-        auto accessor = static_cast<ZDRSourceAccessor*>(element);
+    for (ZDRSourceAccessor* accessor : HBEach<ZDRSourceAccessor>(accessors)) {
         length += ZDRSourceAccessorGetPlatformIndependentLength(accessor);
         stride += ZDRSourceAccessorGetPlatformIndependentValueLength(accessor);
     }
@@ -332,8 +331,7 @@ HBRef<HBData> ZDRGenericSourceCreateSerializedDataWithAccessors(
         return nullptr;
     Block block{archived->mutableBytes(), length, stride};
     int64_t offset = 0;
-    for (HBObject* element : *accessors) {
-        auto accessor = static_cast<ZDRSourceAccessor*>(element);
+    for (ZDRSourceAccessor* accessor : HBEach<ZDRSourceAccessor>(accessors)) {
         if (accessor->count
             && (!ZDRSourceAccessorFitsLength(accessor, 0, accessor->count, data->length())
                 || !archiveValues(data, accessor, block, offset)))
@@ -347,8 +345,7 @@ HBRef<HBData> ZDRGenericSourceCreateSerializedDataWithAccessors(
 static int64_t countOfArchivedValues(const HBData* archived, const HBArray* accessors)
 {
     int64_t count = -1, stride = 0;
-    for (HBObject* element : *accessors) {
-        auto accessor = static_cast<ZDRSourceAccessor*>(element);
+    for (ZDRSourceAccessor* accessor : HBEach<ZDRSourceAccessor>(accessors)) {
         int64_t length = ZDRSourceAccessorGetPlatformIndependentValueLength(accessor);
         if (length <= 0 || accessor->count < 0 || (stride && accessor->count != count))
             return -1;
@@ -365,8 +362,7 @@ HBRef<HBMutableData> ZDRGenericSourceCreateDeserializedDataWithAccessors(
     if (count < 0)
         return nullptr;
     int64_t stride = 0, archivedStride = 0;
-    for (HBObject* element : *accessors) {
-        auto accessor = static_cast<ZDRSourceAccessor*>(element);
+    for (ZDRSourceAccessor* accessor : HBEach<ZDRSourceAccessor>(accessors)) {
         stride += ZDRSourceAccessorGetPlatformValueLength(accessor);
         archivedStride += ZDRSourceAccessorGetPlatformIndependentValueLength(accessor);
     }

@@ -111,8 +111,8 @@ void ZDRGeometrySetSceneID(HBObject* object, uint64_t sceneID)
 {
     auto geometry = static_cast<ZDRGeometry*>(object);
     geometry->sceneID = sceneID;
-    for (HBObject* material : *geometry->materials)
-        ZDRSetSceneID(static_cast<ZDRMaterial*>(material), sceneID);
+    for (ZDRMaterial* material : HBEach<ZDRMaterial>(geometry->materials))
+        ZDRSetSceneID(material, sceneID);
     forEachLevel(
         geometry->levelsOfDetail, [sceneID](ZDRLOD* level) { ZDRSetSceneID(level, sceneID); });
 }
@@ -197,10 +197,10 @@ static void copyMaterials(const ZDRGeometry* source, ZDRGeometry* destination)
     destination->bindInfos = HBArrayCreateMutableCopy(source->bindInfos);
     if (!sceneID)
         return;
-    for (HBObject* material : *destination->materials)
-        ZDRSetSceneID(static_cast<ZDRMaterial*>(material), sceneID);
-    for (HBObject* material : *old)
-        ZDRSetSceneID(static_cast<ZDRMaterial*>(material), 0);
+    for (ZDRMaterial* material : HBEach<ZDRMaterial>(destination->materials))
+        ZDRSetSceneID(material, sceneID);
+    for (ZDRMaterial* material : HBEach<ZDRMaterial>(old))
+        ZDRSetSceneID(material, 0);
 }
 
 void ZDRGeometryCopy(ZDRGeometry* source, ZDRGeometry* destination)

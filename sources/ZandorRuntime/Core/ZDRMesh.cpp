@@ -146,11 +146,11 @@ HBRef<ZDRMesh> ZDRMeshCreateDeepCopy(ZDRMesh* mesh)
         if (!mesh->sources[i])
             continue;
         copy->sources[i] = HBMutableArrayCreate();
-        for (HBObject* source : *mesh->sources[i])
-            copy->sources[i]->append(createOwnCopy(static_cast<ZDRMeshSource*>(source)));
+        for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(mesh->sources[i]))
+            copy->sources[i]->append(createOwnCopy(source));
     }
-    for (HBObject* element : *mesh->elements)
-        copy->elements->append(ZDRMeshElementCreateDeepCopy(static_cast<ZDRMeshElement*>(element)));
+    for (ZDRMeshElement* element : HBEach<ZDRMeshElement>(mesh->elements))
+        copy->elements->append(ZDRMeshElementCreateDeepCopy(element));
     return copy;
 }
 
@@ -281,8 +281,7 @@ ZDRMeshSource* ZDRMeshGetPrimarySource(ZDRMesh* mesh)
     if (mesh->primarySource)
         return mesh->primarySource;
     auto all = ZDRMeshCopyAllSources(mesh);
-    for (HBObject* object : *all) {
-        auto source = static_cast<ZDRMeshSource*>(object);
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(all)) {
         if (ZDRGenericSourceIsPrimary(source))
             return mesh->primarySource = source;
     }
@@ -292,8 +291,7 @@ ZDRMeshSource* ZDRMeshGetPrimarySource(ZDRMesh* mesh)
 void ZDRMeshMakeSourcesMutable(ZDRMesh* mesh)
 {
     auto all = ZDRMeshCopyAllSources(mesh);
-    for (HBObject* object : *all) {
-        auto source = static_cast<ZDRMeshSource*>(object);
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(all)) {
         if (ZDRMeshSourceIsMutable(source))
             continue;
         auto copy = ZDRMeshSourceCreateMutableCopy(source);
@@ -304,8 +302,8 @@ void ZDRMeshMakeSourcesMutable(ZDRMesh* mesh)
 void ZDRMeshMakeSourcesImmutable(ZDRMesh* mesh)
 {
     auto all = ZDRMeshCopyAllSources(mesh);
-    for (HBObject* source : *all)
-        ZDRMeshSourceMakeImmutable(static_cast<ZDRMeshSource*>(source));
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(all))
+        ZDRMeshSourceMakeImmutable(source);
     mesh->flags &= ~kZDRMeshKnowsMutableSources;
 }
 
@@ -315,8 +313,8 @@ bool ZDRMeshHasMutableSources(ZDRMesh* mesh)
         return mesh->flags & kZDRMeshHasMutableSources;
     bool any = false;
     auto all = ZDRMeshCopyAllSources(mesh);
-    for (HBObject* source : *all)
-        any |= ZDRMeshSourceIsMutable(static_cast<ZDRMeshSource*>(source));
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(all))
+        any |= ZDRMeshSourceIsMutable(source);
     std::lock_guard lock(mesh->computedMutex);
     if (any)
         mesh->flags |= kZDRMeshHasMutableSources;
@@ -470,8 +468,8 @@ static bool computeElementBoxes(ZDRMesh* mesh)
         return false;
     ZDRVertexReader positions(ZDRMeshGetVertices(mesh));
     mesh->elementBoxes.clear();
-    for (HBObject* element : *mesh->elements)
-        mesh->elementBoxes.push_back(computeBox(static_cast<ZDRMeshElement*>(element), positions));
+    for (ZDRMeshElement* element : HBEach<ZDRMeshElement>(mesh->elements))
+        mesh->elementBoxes.push_back(computeBox(element, positions));
     mesh->flags |= kZDRMeshElementBoxesValid;
     return true;
 }

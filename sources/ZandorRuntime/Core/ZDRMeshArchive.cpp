@@ -207,8 +207,7 @@ void ZDRMeshFillLibraryForSerialization(HBObject* object, ZDRLibrary* library, H
 {
     auto mesh = static_cast<ZDRMesh*>(object);
     auto sources = ZDRMeshCopyAllSources(mesh);
-    for (HBObject* element : *sources) {
-        auto source = static_cast<ZDRMeshSource*>(element);
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(sources)) {
         if (!source->accessor)
             continue;
         ZDRLibraryAddEntry(library, source);
@@ -268,8 +267,7 @@ struct Group {
 static std::vector<Group> groupSources(ZDRLibrary* library, const HBArray* sources)
 {
     std::vector<Group> groups;
-    for (HBObject* element : *sources) {
-        auto owner = static_cast<ZDRMeshSource*>(element);
+    for (ZDRMeshSource* owner : HBEach<ZDRMeshSource>(sources)) {
         if (!owner->accessor || isArchivedWithOwner(library, owner))
             continue;
         std::vector<ZDRMeshSource*> members{owner}; // as they lie in the block
@@ -485,8 +483,8 @@ static bool readMesh(
 static void empty(ZDRMesh* mesh)
 {
     auto sources = ZDRMeshCopyAllSources(mesh);
-    for (HBObject* source : *sources)
-        ZDRMeshRemoveSource(mesh, static_cast<ZDRMeshSource*>(source));
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(sources))
+        ZDRMeshRemoveSource(mesh, source);
     ZDRMeshRemoveAllElements(mesh);
     ZDRMeshResetBoundingVolumes(mesh);
 }
@@ -514,8 +512,7 @@ static bool hasAllVertices(const ZDRMeshElement* element, int64_t vertexCount)
 bool ZDRMeshFinishDeserialization(ZDRMesh* mesh, HBRef<HBError>* error)
 {
     auto sources = ZDRMeshCopyAllSources(mesh);
-    for (HBObject* element : *sources) {
-        auto source = static_cast<ZDRMeshSource*>(element);
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(sources)) {
         if (ZDRVertexReader(source).count() == ZDRMeshSourceGetCount(source))
             continue;
         ZDRLogWarn("Mesh deserialization: left out a source that its data does not hold");

@@ -219,8 +219,7 @@ HBRef<ZDRMeshElement> ZDRMeshElementCreateByMergingElements(const HBArray* eleme
         return nullptr;
     auto indexes = HBMutableDataCreate();
     int64_t indexCount = 0;
-    for (HBObject* object : *elements) {
-        auto element = static_cast<ZDRMeshElement*>(object);
+    for (ZDRMeshElement* element : HBEach<ZDRMeshElement>(elements)) {
         if (element->type == kZDRMeshElementTriangleStrip) {
             ZDRLogErr("ZDRMeshElementCreateByMergingElements - strip not supported");
             return nullptr;

@@ -156,8 +156,7 @@ void ZDRMeshAppendCopiesOfVertices(
     ZDRMesh* mesh, int64_t vertexCount, std::span<const uint32_t> vertices)
 {
     auto sources = ZDRMeshCopyAllSources(mesh);
-    for (HBObject* element : *sources) {
-        auto source = static_cast<ZDRMeshSource*>(element);
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(sources)) {
         fitToVertices(source, vertexCount);
         for (uint32_t vertex : vertices)
             ZDRMeshSourceAppendCopyOfElement(source, vertex);

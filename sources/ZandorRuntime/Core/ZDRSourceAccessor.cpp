@@ -226,14 +226,13 @@ void ZDRSourceAccessorsConvertToCurrentPlatform(const HBArray* accessors)
 {
     assert(HBArrayHoldsOnly<ZDRSourceAccessor>(accessors));
     int64_t stride = 0;
-    for (HBObject* element : *accessors) {
-        auto accessor = static_cast<ZDRSourceAccessor*>(element);
+    for (ZDRSourceAccessor* accessor : HBEach<ZDRSourceAccessor>(accessors)) {
         accessor->offset = stride;
         accessor->padding = 0;
         stride += ZDRSourceAccessorGetPlatformValueLength(accessor);
     }
-    for (HBObject* element : *accessors)
-        static_cast<ZDRSourceAccessor*>(element)->stride = stride;
+    for (ZDRSourceAccessor* element : HBEach<ZDRSourceAccessor>(accessors))
+        element->stride = stride;
 }
 
 // Archives

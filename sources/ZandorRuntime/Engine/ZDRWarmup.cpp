@@ -62,8 +62,7 @@ bool ZDRWarmupGeometryVRAMResourcesForEngineContext(
     if (!mesh)
         return true;
     auto sources = ZDRMeshCopyAllSources(mesh);
-    for (HBObject* object : *sources) {
-        auto source = static_cast<ZDRMeshSource*>(object);
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(sources)) {
         if (ZDRMeshSourceGetData(source))
             ZDREngineContextGetResidentMeshSource(context, source);
         else

@@ -195,8 +195,8 @@ static void beginWith(ZDRMesh* input, ZDRMesh* output)
         }
     }
     auto elements = HBMutableArrayCreate();
-    for (HBObject* element : *ZDRMeshGetMeshElements(input))
-        elements->append(ZDRMeshElementCreateCopy(static_cast<ZDRMeshElement*>(element)));
+    for (ZDRMeshElement* element : HBEach<ZDRMeshElement>(ZDRMeshGetMeshElements(input)))
+        elements->append(ZDRMeshElementCreateCopy(element));
     ZDRMeshSetMeshElements(output, elements);
 }
 
@@ -204,8 +204,7 @@ static void beginWith(ZDRMesh* input, ZDRMesh* output)
 static void addMiddles(ZDRMesh* mesh, const ZDREdgeArray* edges, int64_t first)
 {
     auto all = ZDRMeshCopyAllSources(mesh);
-    for (HBObject* object : *all) {
-        auto source = static_cast<ZDRMeshSource*>(object);
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(all)) {
         if (ZDRMeshSourceGetCount(source) != first
             || !ZDRMeshSourcePrepareAppend(source, int64_t(edges->edges.size())))
             continue;

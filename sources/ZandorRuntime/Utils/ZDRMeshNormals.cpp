@@ -70,8 +70,8 @@ static void writeUnitNormals(const ZDRMesh* mesh, ZDRMeshSource* normals)
 {
     ZDRVertexReader positions(ZDRMeshGetVertices(mesh));
     std::vector<Sum> sums(size_t(positions.count()));
-    for (HBObject* element : *mesh->elements)
-        addNormals(positions, static_cast<ZDRMeshElement*>(element), sums);
+    for (ZDRMeshElement* element : HBEach<ZDRMeshElement>(mesh->elements))
+        addNormals(positions, element, sums);
     ZDRVertexWriter writer(normals);
     for (size_t i = 0; i < sums.size(); i++) {
         ZDRVector3 normal = sums[i].get();
@@ -169,8 +169,8 @@ HBRef<ZDRMeshSource> ZDRCreateTexTangentWithGeometry(const ZDRMesh* mesh,
     int64_t count = input.positions.count();
     std::vector<Directions> sums{size_t(count)};
     bool any = false;
-    for (HBObject* element : *mesh->elements) {
-        ZDRIndexReader(static_cast<ZDRMeshElement*>(element), count)
+    for (ZDRMeshElement* element : HBEach<ZDRMeshElement>(mesh->elements)) {
+        ZDRIndexReader(element, count)
             .forEachTriangle([&](int64_t, uint32_t a, uint32_t b, uint32_t c) {
                 any = true;
                 addDirections(input, {a, b, c}, sums);

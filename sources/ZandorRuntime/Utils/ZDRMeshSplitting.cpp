@@ -163,8 +163,8 @@ HBRef<ZDRGeometry> Splitter::createPartGeometry(int64_t element) const
             smallestBytesPerIndex(vertices.size()))
             .get());
     HBRef<HBArray> sources = ZDRMeshCopyAllSources(mesh);
-    for (HBObject* source : *sources) {
-        if (auto part = createSourceWithVertices(static_cast<ZDRMeshSource*>(source), vertices))
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(sources)) {
+        if (auto part = createSourceWithVertices(source, vertices))
             ZDRMeshAddSource(partMesh, part);
     }
     if (ZDRMaterial* material = ZDRGeometryGetMaterialAtIndex(geometry, element)) {

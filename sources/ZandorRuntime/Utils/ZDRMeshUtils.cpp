@@ -44,8 +44,7 @@ static HBRef<ZDRMeshSource> createMergedSource(
         return nullptr;
     ZDRVertexWriter writer(merged);
     int64_t next = 0;
-    for (HBObject* object : *meshes) {
-        auto mesh = static_cast<ZDRMesh*>(object);
+    for (ZDRMesh* mesh : HBEach<ZDRMesh>(meshes)) {
         ZDRVertexReader reader(ZDRMeshGetSourceWithSemanticAtIndex(mesh, semantic, 0));
         int64_t count = ZDRVertexReader(ZDRMeshGetVertices(mesh)).count();
         for (int64_t i = 0; i < count; i++)
@@ -84,12 +83,10 @@ HBRef<ZDRMesh> ZDRMeshCreateByMergingMeshes(const HBArray* meshes)
         return meshes->count() ? ZDRMeshCreateCopy(meshes->at<ZDRMesh>(0)) : nullptr;
     auto merged = ZDRMeshCreate();
     int64_t vertexCount = 0;
-    for (HBObject* object : *meshes) {
-        auto mesh = static_cast<ZDRMesh*>(object);
+    for (ZDRMesh* mesh : HBEach<ZDRMesh>(meshes)) {
         int64_t count = ZDRVertexReader(ZDRMeshGetVertices(mesh)).count();
-        for (HBObject* element : *mesh->elements) {
-            auto shifted =
-                createShiftedElement(static_cast<ZDRMeshElement*>(element), count, vertexCount);
+        for (ZDRMeshElement* element : HBEach<ZDRMeshElement>(mesh->elements)) {
+            auto shifted = createShiftedElement(element, count, vertexCount);
             ZDRMeshAppendElement(merged, shifted);
         }
         vertexCount += count;
@@ -263,8 +260,7 @@ HBRef<ZDRMesh> ZDRMeshCreateCopyWithInterleavedSources(ZDRMesh* mesh)
 {
     auto sources = ZDRMeshCopyAllSources(mesh);
     int64_t stride = 0, count = -1;
-    for (HBObject* object : *sources) {
-        auto source = static_cast<ZDRMeshSource*>(object);
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(sources)) {
         if (count >= 0 && ZDRMeshSourceGetCount(source) != count) {
             ZDRLogWarn("Cannot create an interleaved copy, count mismatch");
             return nullptr;
@@ -281,8 +277,7 @@ HBRef<ZDRMesh> ZDRMeshCreateCopyWithInterleavedSources(ZDRMesh* mesh)
     auto copy = ZDRMeshCreateCopy(mesh);
     HBRef<ZDRMeshSource> owner;
     int64_t offset = 0;
-    for (HBObject* object : *sources) {
-        auto source = static_cast<ZDRMeshSource*>(object);
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(sources)) {
         const ZDRSourceAccessor* from = source->accessor;
         auto accessor = ZDRSourceAccessorCreate(
             from->baseType, from->componentsCountPerValue, count, stride, offset);

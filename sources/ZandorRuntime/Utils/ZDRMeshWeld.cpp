@@ -159,8 +159,7 @@ static std::vector<Stream> listStreams(const ZDRMesh* mesh, int64_t count)
 {
     std::vector<Stream> streams;
     auto sources = ZDRMeshCopyAllSources(mesh);
-    for (HBObject* element : *sources) {
-        auto source = static_cast<ZDRMeshSource*>(element);
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(sources)) {
         auto whole = source->accessor ? createWholeSource(source, count) : nullptr;
         if (!whole)
             continue;

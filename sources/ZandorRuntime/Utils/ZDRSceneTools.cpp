@@ -107,8 +107,7 @@ HBRef<HBArray> ZDRSceneCopyMeshes(ZDRScene* scene, bool bakeWorldTransform, bool
         return geometries;
     HBTable<const ZDRGeometry*> seen;
     HBRef<HBArray> nodes = ZDRNodeCopyNodesWithAttribute(root, kZDRGeometryKey, false);
-    for (HBObject* object : *nodes) {
-        auto node = static_cast<ZDRNode*>(object);
+    for (ZDRNode* node : HBEach<ZDRNode>(nodes)) {
         if (!seen.set(node->geometry.get()) && skipShared)
             continue;
         if (bakeWorldTransform)

@@ -56,8 +56,8 @@ static void addPass(HBMutableSet* passes, ZDRFXRenderPass* pass)
     if (!pass || !passes->add(pass))
         return;
     if (pass->subPasses) {
-        for (HBObject* subPass : *pass->subPasses)
-            addPass(passes, static_cast<ZDRFXRenderPass*>(subPass));
+        for (ZDRFXRenderPass* subPass : HBEach<ZDRFXRenderPass>(pass->subPasses))
+            addPass(passes, subPass);
     }
     if (pass->inputConnexions) {
         for (auto [input, producer] : *pass->inputConnexions)
@@ -68,7 +68,7 @@ static void addPass(HBMutableSet* passes, ZDRFXRenderPass* pass)
 HBRef<HBMutableSet> ZDRFXRenderGraphCopyAllPasses(const ZDRFXRenderGraph* graph)
 {
     auto passes = HBMutableSetCreate();
-    for (HBObject* pass : *graph->consumers)
-        addPass(passes, static_cast<ZDRFXRenderPass*>(pass));
+    for (ZDRFXRenderPass* pass : HBEach<ZDRFXRenderPass>(graph->consumers))
+        addPass(passes, pass);
     return passes;
 }

@@ -347,8 +347,8 @@ void ZDRFXRenderPassDidExecute(ZDRFXRenderPass* pass, ZDREngineContext* context)
     if (pass->outputConnexions) {
         for (auto [output, consumers] : *pass->outputConnexions) {
             HBObject* value = get(pass->outputs, static_cast<const HBString*>(output));
-            for (HBObject* object : *static_cast<HBArray*>(consumers)) {
-                auto slot = static_cast<ZDRFXRenderPassSlot*>(object);
+            for (ZDRFXRenderPassSlot* slot :
+                HBEach<ZDRFXRenderPassSlot>(static_cast<HBArray*>(consumers))) {
                 if (slot->pass)
                     ZDRFXRenderPassSetInput(slot->pass, slot->slotName, value);
             }
@@ -363,8 +363,8 @@ void ZDRFXRenderPassReset(ZDRFXRenderPass* pass)
     pass->inputConnexions = nullptr;
     pass->outputConnexions = nullptr;
     if (pass->subPasses) {
-        for (HBObject* subPass : *pass->subPasses)
-            static_cast<ZDRFXRenderPass*>(subPass)->parent = nullptr;
+        for (ZDRFXRenderPass* subPass : HBEach<ZDRFXRenderPass>(pass->subPasses))
+            subPass->parent = nullptr;
     }
     pass->subPasses = nullptr;
     pass->publishedOutputs = nullptr;

@@ -15,8 +15,8 @@
 static ZDRFXRenderPass* findConsumer(const ZDRFXRenderPass* pass, const HBString* output)
 {
     if (HBArray* consumers = ZDRFXRenderPassGetOutputConnexionsForSlotNamed(pass, output)) {
-        for (HBObject* object : *consumers) {
-            ZDRFXRenderPass* consumer = static_cast<ZDRFXRenderPassSlot*>(object)->pass;
+        for (ZDRFXRenderPassSlot* object : HBEach<ZDRFXRenderPassSlot>(consumers)) {
+            ZDRFXRenderPass* consumer = object->pass;
             if (consumer && !consumer->isDisabled)
                 return consumer;
         }
@@ -50,12 +50,12 @@ static void addRequiredSlots(Slots* slots, ZDRFXRenderPass* pass)
 {
     auto copySlots = pass->callbacks.copyRequiredOutputTargetSlots;
     if (auto required = copySlots ? copySlots(pass) : nullptr) {
-        for (HBObject* slot : *required)
-            addSlot(slots, static_cast<HBString*>(slot));
+        for (HBString* slot : HBEach<HBString>(required))
+            addSlot(slots, slot);
     }
     if (pass->subPasses) {
-        for (HBObject* subPass : *pass->subPasses)
-            addRequiredSlots(slots, static_cast<ZDRFXRenderPass*>(subPass));
+        for (ZDRFXRenderPass* subPass : HBEach<ZDRFXRenderPass>(pass->subPasses))
+            addRequiredSlots(slots, subPass);
     }
 }
 

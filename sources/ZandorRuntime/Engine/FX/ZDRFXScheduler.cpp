@@ -276,8 +276,8 @@ public:
     }
     void evaluate(const HBArray* passes)
     {
-        for (HBObject* pass : *passes)
-            evaluate(static_cast<ZDRFXRenderPass*>(pass));
+        for (ZDRFXRenderPass* pass : HBEach<ZDRFXRenderPass>(passes))
+            evaluate(pass);
     }
 
 private:
@@ -329,8 +329,8 @@ void Evaluation::evaluateSubPasses(ZDRFXRenderPass* pass)
     if (pass->publishedInputs) {
         for (auto [input, slots] : *pass->publishedInputs) {
             HBObject* value = ZDRFXRenderPassGetInput(pass, static_cast<HBString*>(input));
-            for (HBObject* object : *static_cast<HBArray*>(slots)) {
-                auto slot = static_cast<ZDRFXRenderPassSlot*>(object);
+            for (ZDRFXRenderPassSlot* slot :
+                HBEach<ZDRFXRenderPassSlot>(static_cast<HBArray*>(slots))) {
                 ZDRFXRenderPassSetInput(slot->pass, slot->slotName, value);
             }
         }

@@ -156,9 +156,8 @@ using Memories = std::vector<cl_mem>;
 static Memories memoriesOf(ZDRRendererContext* context, const HBArray* resources)
 {
     Memories memories;
-    for (HBObject* resource : *resources) {
-        void* memory = ZDRRendererContextGetCLMemForVRAMResource(
-            context, static_cast<ZDRVRAMResource*>(resource));
+    for (ZDRVRAMResource* resource : HBEach<ZDRVRAMResource>(resources)) {
+        void* memory = ZDRRendererContextGetCLMemForVRAMResource(context, resource);
         if (memory)
             memories.push_back(static_cast<cl_mem>(memory));
     }
