@@ -5,7 +5,6 @@
 #include "ZandorRuntime/Core/ZDRGeometryInternal.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
-#include "ZandorRuntime/Utils/ZDRMaterialUtils.h"
 #include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
 #include <cstring>

@@ -428,3 +428,15 @@ TEST(ZDRBindInfo, KeepsSetsThatAnArchiveLacks)
     EXPECT_FALSE(ZDRInitWithPropertyList(read, list, nullptr, &error));
     EXPECT_TRUE(error);
 }
+
+TEST(ZDRMaterial, HasNoPropertiesWithoutACommonProfile)
+{
+    auto material = ZDRMaterialCreate();
+    ZDRMaterialRemoveProfile(material, kZDREffectProfileCommon);
+    ZDRColor4 red{1, 0, 0, 1};
+    ZDRMaterialSetColor(material, kZDREffectPropertyDiffuse, &red);
+    ZDRMaterialSetFloatProperty(material, kZDREffectPropertyShininess, 2);
+    EXPECT_EQ(ZDRMaterialGetColor(material, kZDREffectPropertyDiffuse), nullptr);
+    EXPECT_EQ(ZDRMaterialGetImage(material, kZDREffectPropertyDiffuse), nullptr);
+    EXPECT_EQ(ZDRMaterialGetFloatProperty(material, kZDREffectPropertyShininess), 0);
+}

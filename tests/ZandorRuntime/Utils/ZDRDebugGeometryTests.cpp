@@ -1,7 +1,7 @@
 #include "ZandorRuntime/Utils/ZDRDebugGeometry.h"
 
 #include "ZandorRuntime/Core/MeshFixtures.h"
-#include "ZandorRuntime/Utils/ZDRMaterialUtils.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
 
 #include <thread>
 
@@ -50,16 +50,4 @@ TEST(ZDRDebugGeometry, HasCopiesInSeveralScenesAtOnce)
     std::thread other(readBoxes);
     readBoxes();
     other.join();
-}
-
-TEST(ZDRMaterialUtils, DoNothingWithoutACommonProfile)
-{
-    auto material = ZDRMaterialCreate();
-    ZDRMaterialRemoveProfile(material, kZDREffectProfileCommon);
-    ZDRColor4 red{1, 0, 0, 1};
-    ZDRMaterialSetColor(material, kZDREffectPropertyDiffuse, &red);
-    ZDRMaterialSetFloatProperty(material, kZDREffectPropertyShininess, 2);
-    EXPECT_EQ(ZDRMaterialGetColor(material, kZDREffectPropertyDiffuse), nullptr);
-    EXPECT_EQ(ZDRMaterialGetImage(material, kZDREffectPropertyDiffuse), nullptr);
-    EXPECT_EQ(ZDRMaterialGetFloatProperty(material, kZDREffectPropertyShininess), 0);
 }

@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRMaterialUtils.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
 
 // The common profile can have been removed; such a material has no properties.
 template <class Function, class... Arguments>
