@@ -81,8 +81,9 @@ static void bend(benchmark::State& state)
     auto skin = makeSkin(mesh, kVertices);
     auto bent = ZDRMeshCreateWorkingCopy(mesh);
     auto joints = makeJoints();
+    ZDRMeshBending bending;
     for (auto _ : state)
-        ZDRMeshBend(mesh, skin, joints, bent);
+        bending.bend(mesh, skin, joints, bent);
 }
 BENCHMARK(bend)->Unit(benchmark::kMillisecond);
 

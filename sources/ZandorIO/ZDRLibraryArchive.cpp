@@ -225,30 +225,6 @@ bool ZDRLibraryInitWithPropertyList(
     return storage && Reader(library, context, error).read(storage);
 }
 
-// Turns the references of each entry into objects, in the order of reading.
-static bool finalizeEntries(ZDRLibrary* library, HBRef<HBError>* error)
-{
-    std::vector<ZDRLibrarySubStorage*> kinds;
-    for (auto [type, kind] : library->kinds)
-        kinds.push_back(kind);
-    std::ranges::stable_sort(kinds, {},
-        [](const ZDRLibrarySubStorage* kind) { return ZDRLibraryGetOrderOfType(kind->type); });
-    bool isComplete = true;
-    for (ZDRLibrarySubStorage* kind : kinds) {
-        for (size_t i = 0; i < kind->entries.size(); i++) {
-            HBRef<HBObject> entry = kind->entries[i];
-            if (!entry || !ZDRTypeConformsToProtocol(entry->typeID(), kZDRProtocolSerializable))
-                continue;
-            HBRef<HBObject> list = library->propertyLists.get(entry.get());
-            if (ZDRFinalizeDeserialization(entry, library, list, error))
-                continue;
-            isComplete = ZDRFailAsMalformed(
-                error, "Library Deserialization: cannot finalize the deserialization of %@", entry);
-        }
-    }
-    return isComplete;
-}
-
 // Meshes may share their sources, so all of them must be there first.
 static bool finishMeshes(ZDRLibrary* library, HBRef<HBError>* error)
 {
@@ -259,12 +235,52 @@ static bool finishMeshes(ZDRLibrary* library, HBRef<HBError>* error)
     return isComplete;
 }
 
+static bool finalizeEntriesOf(
+    const ZDRLibrarySubStorage* kind, ZDRLibrary* library, HBRef<HBError>* error)
+{
+    bool isComplete = true;
+    for (size_t i = 0; i < kind->entries.size(); i++) {
+        HBRef<HBObject> entry = kind->entries[i];
+        if (!entry || !ZDRTypeConformsToProtocol(entry->typeID(), kZDRProtocolSerializable))
+            continue;
+        HBRef<HBObject> list = library->propertyLists.get(entry.get());
+        if (ZDRFinalizeDeserialization(entry, library, list, error))
+            continue;
+        isComplete = ZDRFailAsMalformed(
+            error, "Library Deserialization: cannot finalize the deserialization of %@", entry);
+    }
+    return isComplete;
+}
+
+// Turns the references of each entry into objects, in the order of reading. What uses meshes finds
+// them checked.
+static bool finalizeEntries(ZDRLibrary* library, HBRef<HBError>* error)
+{
+    std::vector<ZDRLibrarySubStorage*> kinds;
+    for (auto [type, kind] : library->kinds)
+        kinds.push_back(kind);
+    std::ranges::stable_sort(kinds, {},
+        [](const ZDRLibrarySubStorage* kind) { return ZDRLibraryGetOrderOfType(kind->type); });
+    int32_t lastOfMeshes =
+        ZDRLibraryGetOrderOfType(HBClassGetTypeID(kZDRMeshElementContextClass));
+    auto isPartOfMeshes = [lastOfMeshes](const ZDRLibrarySubStorage* kind) {
+        return ZDRLibraryGetOrderOfType(kind->type) <= lastOfMeshes;
+    };
+    auto users = std::ranges::partition_point(kinds, isPartOfMeshes);
+    bool isComplete = true;
+    for (auto kind = kinds.begin(); kind != users; kind++)
+        isComplete &= finalizeEntriesOf(*kind, library, error);
+    isComplete &= finishMeshes(library, error);
+    for (auto kind = users; kind != kinds.end(); kind++)
+        isComplete &= finalizeEntriesOf(*kind, library, error);
+    return isComplete;
+}
+
 bool ZDRLibraryFinalizeDeserialization(
     HBObject* object, ZDRLibrary*, HBObject*, HBRef<HBError>* error)
 {
     auto library = static_cast<ZDRLibrary*>(object);
     bool isComplete = finalizeEntries(library, error);
-    isComplete &= finishMeshes(library, error);
     if (!isComplete)
         ZDRLogErr("Library deserialization: could not finalize the deserialization of a "
                   "substorage");

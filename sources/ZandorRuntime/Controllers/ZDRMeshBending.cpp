@@ -1,6 +1,7 @@
 #include "ZandorRuntime/Controllers/ZDRMeshBending.h"
 
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
+#include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 
 #include <algorithm>
@@ -20,14 +21,17 @@ HBRef<ZDRMesh> ZDRMeshCreateWorkingCopy(ZDRMesh* mesh)
     return copy;
 }
 
+bool ZDRMeshLacksTangentsOf(const ZDRMesh* copy, const ZDRMesh* mesh)
+{
+    return !ZDRMeshContainsSourcesWithSemantic(copy, kZDRMeshSemanticTexTangent)
+        && ZDRMeshContainsSourcesWithSemantic(mesh, kZDRMeshSemanticTexTangent);
+}
+
 namespace {
 
-typedef float Four __attribute__((vector_size(16)));
+using Joint = ZDRMeshBending::Joint;
+using Four = Joint::Four;
 
-// The first three columns of a matrix for row vectors, as its rows.
-struct Joint {
-    Four x, y, z, translation;
-};
 Four rowOf(const ZDRMatrix4x4& m, int row)
 {
     return Four{float(m.m[row * 4]), float(m.m[row * 4 + 1]), float(m.m[row * 4 + 2]), 0};
@@ -161,11 +165,11 @@ void normalize(Four* vector)
 
 } // namespace
 
-void ZDRMeshBend(
+void ZDRMeshBending::bend(
     ZDRMesh* mesh, const ZDRSkin* skin, std::span<const ZDRMatrix4x4> matrices, ZDRMesh* bent)
 {
-    std::vector<Joint> joints;
-    std::vector<Joint> turns; // none when the joints' own will do
+    joints.clear();
+    turns.clear();
     bool areRigid = true;
     for (const ZDRMatrix4x4& matrix : matrices) {
         joints.push_back(jointOf(matrix));

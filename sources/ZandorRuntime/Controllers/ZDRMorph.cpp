@@ -124,87 +124,140 @@ void ZDRMorphSetMorphNormals(ZDRMorph* morph, bool flag)
 
 // Blending
 
-namespace {
-
-struct Target {
-    const ZDRMeshSource* source;
-    float weight;
-};
-
-// Nothing here allocates once the meshes are made.
-void blend(const ZDRMeshSource* base, float baseFactor, std::span<const Target> targets,
-    ZDRMeshSource* result)
+uint32_t ZDRMorphUpdateShapes(ZDRMorph* morph)
 {
-    ZDRVertexReader from(base);
-    ZDRVertexWriter to(result);
-    auto isPacked = [](const ZDRMeshSource* source) {
-        const ZDRSourceAccessor* accessor = source->accessor;
-        return accessor->baseType == kZDRBaseTypeFloat && accessor->componentsCountPerValue == 3
-            && accessor->stride == 12 && !accessor->offset
-            && ZDRMeshSourceGetData(source)->length() >= accessor->count * 12;
-    };
-    bool arePacked = isPacked(base) && isPacked(result);
-    for (const Target& target : targets)
-        arePacked &= isPacked(target.source);
-    if (arePacked) {
-        auto numbersOf = [](const ZDRMeshSource* source) {
-            return reinterpret_cast<const float*>(ZDRMeshSourceGetData(source)->bytes());
-        };
-        auto out = const_cast<float*>(numbersOf(result));
-        const float* in = numbersOf(base);
-        int64_t count = from.count() * 3;
-        for (int64_t i = 0; i < count; i++)
-            out[i] = in[i] * baseFactor;
-        for (const Target& target : targets) {
-            const float* added = numbersOf(target.source);
-            for (int64_t i = 0; i < count; i++)
-                out[i] += added[i] * target.weight;
-        }
-        return;
+    int64_t count = morph->targets ? morph->targets->count() : 0;
+    bool haveChanged = int64_t(morph->shapes.size()) != count;
+    morph->shapes.resize(size_t(count));
+    for (int64_t i = 0; i < count; i++) {
+        ZDRMesh* mesh = ZDRGeometryGetMesh(morph->targets->at<ZDRGeometry>(i));
+        haveChanged |= morph->shapes[size_t(i)] != mesh || (mesh && ZDRMeshHasMutableSources(mesh));
+        morph->shapes[size_t(i)] = mesh;
     }
-    std::vector<ZDRVertexReader> readers;
-    for (const Target& target : targets)
-        readers.emplace_back(target.source);
-    for (int64_t i = 0; i < from.count(); i++) {
-        ZDRVector3 sum = from.vector3(i) * double(baseFactor);
-        for (size_t t = 0; t < targets.size(); t++)
-            sum = sum + readers[t].vector3(i) * double(targets[t].weight);
-        to.set(i, sum);
-    }
+    morph->shapesChangeCount += haveChanged;
+    return morph->shapesChangeCount;
 }
 
-bool isMorphable(const ZDRMesh* mesh, ZDRMeshSourceSemantic semantic)
+static bool isMorphable(const ZDRMesh* mesh, ZDRMeshSourceSemantic semantic)
 {
     return mesh->flags >> (kZDRMeshVerticesMaskShift + int(semantic)) & 1;
 }
 
+namespace {
+
+// One list of values, such as the positions, of the base and of those targets that have as many.
+// Others count neither as a shape nor in the sum of the weights.
+class Blend {
+public:
+    Blend(const ZDRMorph* morph, ZDRMeshSourceSemantic semantic, int64_t set,
+        const ZDRMeshSource* base, ZDRMeshSource* result)
+        : morph(morph)
+        , semantic(semantic)
+        , set(set)
+        , base(base)
+        , result(result)
+        , count(ZDRVertexReader(base).count())
+    {
+    }
+
+    void run() const;
+
+private:
+    template <class Use> void forEachTarget(const Use& use) const;
+    void runOverFloats(float baseFactor) const;
+    void runOverNumbers(float baseFactor) const;
+
+    const ZDRMorph* morph;
+    ZDRMeshSourceSemantic semantic;
+    int64_t set;
+    const ZDRMeshSource* base;
+    ZDRMeshSource* result;
+    int64_t count;
+};
+
 } // namespace
 
-// Who has no such values, or others than the base, counts neither as a shape nor in the sum.
-static void blendSemantic(const ZDRMorph* morph, std::span<const HBRef<ZDRMesh>> meshes,
-    const ZDRMesh* base, ZDRMesh* morphed, ZDRMeshSourceSemantic semantic)
+template <class Use> void Blend::forEachTarget(const Use& use) const
 {
-    static constexpr float kNoWeight = 1e-6f;
     auto weights = weightsOf(morph);
+    for (size_t i = 0; i < std::min(morph->shapes.size(), weights.size()); i++) {
+        const ZDRMesh* mesh = morph->shapes[i];
+        const ZDRMeshSource* source = mesh && isMorphable(mesh, semantic)
+            ? ZDRMeshGetSourceWithSemanticAtIndex(mesh, semantic, set)
+            : nullptr;
+        if (source && ZDRVertexReader(source).count() == count)
+            use(source, weights[i]);
+    }
+}
+
+static bool arePackedFloats(const ZDRMeshSource* source)
+{
+    const ZDRSourceAccessor* accessor = source->accessor;
+    return accessor->baseType == kZDRBaseTypeFloat && accessor->componentsCountPerValue == 3
+        && accessor->stride == 12 && !accessor->offset
+        && ZDRMeshSourceGetData(source)->length() >= accessor->count * 12;
+}
+
+static const float* floatsOf(const ZDRMeshSource* source)
+{
+    return reinterpret_cast<const float*>(ZDRMeshSourceGetData(source)->bytes());
+}
+
+static constexpr float kNoWeight = 1e-6f;
+
+void Blend::run() const
+{
+    double sum = 0;
+    bool areFloats = arePackedFloats(base) && arePackedFloats(result);
+    forEachTarget([&](const ZDRMeshSource* source, float weight) {
+        sum += double(weight);
+        areFloats &= arePackedFloats(source);
+    });
+    float baseFactor = morph->calculationMode == kZDRMorphNormalized ? float(1 - sum) : 1;
+    if (areFloats)
+        runOverFloats(baseFactor);
+    else
+        runOverNumbers(baseFactor);
+}
+
+void Blend::runOverFloats(float baseFactor) const
+{
+    auto out = const_cast<float*>(floatsOf(result));
+    const float* in = floatsOf(base);
+    for (int64_t i = 0; i < count * 3; i++)
+        out[i] = in[i] * baseFactor;
+    forEachTarget([&](const ZDRMeshSource* source, float weight) {
+        const float* added = floatsOf(source);
+        for (int64_t i = 0; i < count * 3 && std::abs(weight) > kNoWeight; i++)
+            out[i] += added[i] * weight;
+    });
+}
+
+void Blend::runOverNumbers(float baseFactor) const
+{
+    std::vector<std::pair<ZDRVertexReader, double>> targets;
+    forEachTarget([&](const ZDRMeshSource* source, float weight) {
+        if (std::abs(weight) > kNoWeight)
+            targets.emplace_back(ZDRVertexReader(source), double(weight));
+    });
+    ZDRVertexReader from(base);
+    ZDRVertexWriter to(result);
+    for (int64_t i = 0; i < count; i++) {
+        ZDRVector3 sum = from.vector3(i) * double(baseFactor);
+        for (const auto& [reader, weight] : targets)
+            sum = sum + reader.vector3(i) * weight;
+        to.set(i, sum);
+    }
+}
+
+static void blendSemantic(
+    const ZDRMorph* morph, const ZDRMesh* base, ZDRMesh* morphed, ZDRMeshSourceSemantic semantic)
+{
     for (int64_t set = 0; set < ZDRMeshGetSourcesCountForSemantic(base, semantic); set++) {
         auto source = ZDRMeshGetSourceWithSemanticAtIndex(base, semantic, set);
         auto result = ZDRMeshGetSourceWithSemanticAtIndex(morphed, semantic, set);
-        if (!result || !ZDRMeshSourceIsMutable(result))
-            continue;
-        std::vector<Target> targets;
-        double sum = 0;
-        for (size_t i = 0; i < std::min(meshes.size(), weights.size()); i++) {
-            auto shape = meshes[i] && isMorphable(meshes[i], semantic)
-                ? ZDRMeshGetSourceWithSemanticAtIndex(meshes[i], semantic, set)
-                : nullptr;
-            if (!shape || ZDRVertexReader(shape).count() != ZDRVertexReader(source).count())
-                continue;
-            sum += double(weights[i]);
-            if (std::abs(weights[i]) > kNoWeight)
-                targets.push_back({shape, weights[i]});
-        }
-        float factor = morph->calculationMode == kZDRMorphNormalized ? float(1 - sum) : 1;
-        blend(source, factor, targets, result);
+        if (result && ZDRMeshSourceIsMutable(result))
+            Blend(morph, semantic, set, source, result).run();
     }
 }
 
@@ -214,24 +267,20 @@ void ZDRMorphUpdate(ZDRMorph* morph, ZDRMesh* base, ZDRMesh* morphed)
         ZDRLogWarn("morpher has no weights - ignore");
         return;
     }
-    // Their meshes may be built now, by this thread alone.
-    std::vector<HBRef<ZDRMesh>> meshes;
-    for (ZDRGeometry* target : HBEach<ZDRGeometry>(morph->targets))
-        meshes.emplace_back(ZDRGeometryGetMesh(target));
+    ZDRMorphUpdateShapes(morph); // by this thread alone
     bool blendsNormals =
         isMorphable(base, kZDRMeshSemanticNormal) && ZDRMeshGetNormals(base) != nullptr;
-    auto blendNormals = [&] {
-        blendSemantic(morph, meshes, base, morphed, kZDRMeshSemanticNormal);
-    };
+    auto blendNormals = [&] { blendSemantic(morph, base, morphed, kZDRMeshSemanticNormal); };
     static constexpr int64_t kWorthATask = 200000; // about 0.1 ms
-    int64_t work = ZDRVertexReader(ZDRMeshGetVertices(base)).count() * (int64_t(meshes.size()) + 1);
+    int64_t work =
+        ZDRVertexReader(ZDRMeshGetVertices(base)).count() * int64_t(morph->shapes.size() + 1);
     if (blendsNormals && work > kWorthATask) {
         HBGroup group;
         group.async(blendNormals);
-        blendSemantic(morph, meshes, base, morphed, kZDRMeshSemanticVertex);
+        blendSemantic(morph, base, morphed, kZDRMeshSemanticVertex);
         group.wait();
     } else {
-        blendSemantic(morph, meshes, base, morphed, kZDRMeshSemanticVertex);
+        blendSemantic(morph, base, morphed, kZDRMeshSemanticVertex);
         if (blendsNormals)
             blendNormals();
     }

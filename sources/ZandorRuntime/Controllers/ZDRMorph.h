@@ -22,6 +22,9 @@ struct ZDRMorph : ZDREntity {
     HBRef<ZDRGenericSource> weights;
     uint32_t changeCount = 1; // goes up with every change, also by animations
     bool morphNormals = false;
+
+    std::vector<HBRef<ZDRMesh>> shapes; // of the targets, as they were last
+    uint32_t shapesChangeCount = 0;
 };
 
 uint32_t ZDRMorphGetTypeID();
@@ -41,6 +44,9 @@ void ZDRMorphSetWeightsSource(ZDRMorph* morph, ZDRGenericSource* source);
 float ZDRMorphGetWeightAtIndex(const ZDRMorph* morph, int64_t index); // 0 outside
 void ZDRMorphSetWeightAtIndex(ZDRMorph* morph, int64_t index, float weight);
 
-// Blends into the positions and normals of the second mesh, which must be mutable floats. Targets
-// that have other vertices than the base are left out.
+// Asks the targets for their meshes, which they may have to build. Answers with a number that goes
+// up when one of them has changed.
+uint32_t ZDRMorphUpdateShapes(ZDRMorph* morph);
+// Blends these into the positions and normals of the second mesh, which must be mutable floats.
+// Targets that have other vertices than the base are left out.
 void ZDRMorphUpdate(ZDRMorph* morph, ZDRMesh* base, ZDRMesh* morphed);

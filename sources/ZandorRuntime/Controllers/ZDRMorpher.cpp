@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
+#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
 #include <utility>
 
@@ -16,7 +17,8 @@ static bool makeMorphedGeometry(ZDRMorpher* morpher)
 {
     HBRef<ZDRMesh> base =
         morpher->baseGeometry ? ZDRGeometryGetMesh(morpher->baseGeometry) : nullptr;
-    if (morpher->baseMesh == base)
+    const ZDRGeometry* known = morpher->morphedGeometry;
+    if (morpher->baseMesh == base && !(known && ZDRMeshLacksTangentsOf(known->mesh, base)))
         return false;
     morpher->baseMesh = base;
     morpher->changeCount = 0;
@@ -37,34 +39,36 @@ static bool makeMorphedGeometry(ZDRMorpher* morpher)
 static bool takeOverChanges(ZDRMorpher* morpher)
 {
     ZDRMorph* morph = morpher->morph;
-    bool isNew = !morpher->changeCount;
-    if (morpher->changeCount == morph->changeCount && !ZDRMeshHasMutableSources(morpher->baseMesh))
+    bool isNew = !morpher->changeCount || ZDRMeshHasMutableSources(morpher->baseMesh);
+    uint32_t shapesChangeCount = ZDRMorphUpdateShapes(morph);
+    bool hasChanged = isNew || morpher->shapesChangeCount != shapesChangeCount
+        || morpher->calculationMode != morph->calculationMode;
+    if (!hasChanged && morpher->changeCount == morph->changeCount)
         return false;
     morpher->changeCount = morph->changeCount;
-    std::vector<float> weights;
-    for (int64_t i = 0; morph->targets && i < morph->targets->count(); i++)
-        weights.push_back(ZDRMorphGetWeightAtIndex(morph, i));
-    bool isSame = !isNew && weights == morpher->weights
-        && morpher->calculationMode == morph->calculationMode && morpher->targets == morph->targets
-        && !ZDRMeshHasMutableSources(morpher->baseMesh);
-    morpher->weights = std::move(weights);
+    morpher->shapesChangeCount = shapesChangeCount;
     morpher->calculationMode = morph->calculationMode;
-    morpher->targets = morph->targets;
-    return !isSame;
+    morpher->weights.resize(morph->shapes.size());
+    for (size_t i = 0; i < morpher->weights.size(); i++) {
+        float weight = ZDRMorphGetWeightAtIndex(morph, int64_t(i));
+        hasChanged |= std::exchange(morpher->weights[i], weight) != weight;
+    }
+    return hasChanged;
 }
 
 void ZDRMorpherUpdateIfNeeded(ZDRMorpher* morpher, ZDRNode* node)
 {
     if (!morpher->morph || !morpher->baseGeometry)
         return;
-    if (makeMorphedGeometry(morpher) && node)
+    ZDRGeometryCreateTextureTangentsIfNeeded(
+        morpher->baseGeometry); // else some pose would have them
+    if (makeMorphedGeometry(morpher))
         ZDRNodeGeometryDidUpdate(node);
     if (!morpher->morphedGeometry || !takeOverChanges(morpher))
         return;
     ZDRMorphUpdate(morpher->morph, morpher->baseMesh, morpher->morphedGeometry->mesh);
     morpher->blendCount++;
-    if (node)
-        ZDRNodeBoundingBoxDidUpdate(node);
+    ZDRNodeBoundingBoxDidUpdate(node);
 }
 
 void ZDRMorpherInputGeometryDidChange(ZDRMorpher* morpher, ZDRGeometry* geometry)

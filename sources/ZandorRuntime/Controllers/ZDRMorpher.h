@@ -19,8 +19,7 @@ struct ZDRMorpher : ZDREntity {
 
     // With what it was last blended.
     HBRef<ZDRMesh> baseMesh;
-    const HBArray* targets = nullptr; // compared, not followed
-    uint32_t changeCount = 0;
+    uint32_t changeCount = 0, shapesChangeCount = 0; // of the morph
     int32_t calculationMode = 0;
     std::vector<float> weights;
     uint32_t blendCount = 0;

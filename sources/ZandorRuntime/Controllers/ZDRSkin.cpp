@@ -1,6 +1,7 @@
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 
 #include "Host/Base/HBNumber.h"
+#include "ZandorRuntime/Controllers/ZDRMeshBending.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
@@ -182,7 +183,8 @@ ZDRMesh* ZDRSkinGetMeshForGPU(ZDRSkin* skin)
     ZDRMesh* base = skin->baseGeometry ? ZDRGeometryGetMesh(skin->baseGeometry) : nullptr;
     if (!base || int64_t(skin->starts.size()) != vertexCountOf(base) + 1)
         return nullptr;
-    if (!skin->prepared || skin->prepared->base != base)
+    const ZDRSkin::Prepared* known = skin->prepared.get();
+    if (!known || known->base != base || (known->mesh && ZDRMeshLacksTangentsOf(known->mesh, base)))
         skin->prepared = prepare(skin, base);
     return skin->prepared->mesh;
 }

@@ -1,7 +1,6 @@
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
 
 #include "Host/Base/HBNumber.h"
-#include "ZandorRuntime/Controllers/ZDRMeshBending.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
@@ -128,6 +127,12 @@ static ZDRMesh* baseMeshOf(const ZDRSkinner* skinner)
     return geometry ? ZDRGeometryGetMesh(geometry) : nullptr;
 }
 
+// A deformer may change such a mesh in each frame.
+static bool changesByItself(ZDRMesh* mesh)
+{
+    return mesh && ZDRMeshHasMutableSources(mesh);
+}
+
 // A skin that other skinners use stays as it is.
 void ZDRSkinnerInputGeometryDidChange(ZDRSkinner* skinner, ZDRGeometry* geometry)
 {
@@ -154,7 +159,7 @@ void ZDRSkinnerSetForcesSoftwareRendering(ZDRSkinner* skinner, bool flag)
 bool ZDRSkinnerUsesSoftwareRendering(const ZDRSkinner* skinner)
 {
     return skinner->forcesSoftwareRendering || skinner->isMorphed || !skinner->skin
-        || !ZDRSkinGetMeshForGPU(skinner->skin);
+        || changesByItself(baseMeshOf(skinner)) || !ZDRSkinGetMeshForGPU(skinner->skin);
 }
 
 ZDRMesh* ZDRSkinnerGetShownMesh(const ZDRSkinner* skinner)
@@ -218,21 +223,21 @@ private:
 
 } // namespace
 
-// vertex x shape x inverse bind x joint's world x inverse of the node's world. True when one has
-// moved.
-static bool computeJointMatrices(ZDRSkinner* skinner, ZDRNode* node)
+// vertex x shape x inverse bind x joint's world x inverse of the node's world. False when there is
+// no pose yet: the last one stays while the joints can't be read, and while the node has no size.
+static bool updatePose(ZDRSkinner* skinner, ZDRNode* node)
 {
-    ZDRMatrix4x4 toNode;
-    if (!ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &toNode))
-        return false;
     updateBindMatrices(skinner);
-    skinner->jointMatrices.resize(skinner->bindMatrices.size());
+    size_t count = skinner->bindMatrices.size();
+    bool hasPose = skinner->jointMatrices.size() == count;
+    ZDRMatrix4x4 toNode;
     JointsLock lock(skinner, node);
-    if (!lock.isOpen)
-        return false;
+    if (!lock.isOpen || !ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &toNode))
+        return hasPose;
+    skinner->jointMatrices.resize(count);
     const HBArray* joints = skinner->joints;
-    bool hasMoved = false;
-    for (size_t i = 0; i < skinner->jointMatrices.size(); i++) {
+    bool hasMoved = !hasPose;
+    for (size_t i = 0; i < count; i++) {
         auto joint = static_cast<ZDRNode*>(joints->at(int64_t(i)));
         ZDRMatrix4x4 matrix;
         ZDRMatrix4x4Mult(skinner->bindMatrices[i], ZDRNodeGetWorldMatrix(joint), &matrix);
@@ -240,29 +245,46 @@ static bool computeJointMatrices(ZDRSkinner* skinner, ZDRNode* node)
         hasMoved = hasMoved || !(matrix == skinner->jointMatrices[i]);
         skinner->jointMatrices[i] = matrix;
     }
-    return hasMoved;
+    if (hasMoved) {
+        skinner->poseCount++;
+        ZDRNodeBoundingBoxDidUpdate(node);
+    }
+    return true;
 }
 
-// With a morpher, what it has made of the geometry.
-static bool bend(ZDRSkinner* skinner, ZDRNode* node, bool hasMoved)
+static bool fits(const ZDRSkin* skin, const ZDRMesh* mesh)
+{
+    int64_t count = mesh ? ZDRVertexReader(ZDRMeshGetVertices(mesh)).count() : 0;
+    return count && count + 1 == int64_t(skin->starts.size());
+}
+
+// With a morpher, what it has made of the geometry. Null when the skin is one for other vertices.
+static ZDRMesh* bend(ZDRSkinner* skinner, ZDRNode* node)
 {
     ZDRMorpher* morpher = ZDRNodeGetMorpher(node);
     ZDRMesh* source = morpher ? ZDRMorpherGetMorphedMesh(morpher) : baseMeshOf(skinner);
-    const ZDRSkin* skin = skinner->skin;
-    if (!source
-        || ZDRVertexReader(ZDRMeshGetVertices(source)).count() + 1 != int64_t(skin->starts.size()))
-        return false;
-    bool isNew = !skinner->bentMesh || skinner->bentFrom != source;
-    if (isNew) {
+    if (!fits(skinner->skin, source))
+        return nullptr;
+    uint32_t blend = morpher ? morpher->blendCount : 0;
+    if (!skinner->bentMesh || skinner->bentFrom != source
+        || ZDRMeshLacksTangentsOf(skinner->bentMesh, source)) {
         skinner->bentMesh = ZDRMeshCreateWorkingCopy(source);
         skinner->bentFrom = source;
+    } else if (skinner->bentPose == skinner->poseCount && skinner->bentBlend == blend
+        && (morpher || !changesByItself(source))) {
+        return skinner->bentMesh;
     }
-    uint32_t blendCount = morpher ? morpher->blendCount : 0;
-    if (!isNew && !hasMoved && blendCount == skinner->blendCount)
-        return true;
-    skinner->blendCount = blendCount;
-    ZDRMeshBend(source, skin, skinner->jointMatrices, skinner->bentMesh);
-    return true;
+    skinner->bentPose = skinner->poseCount;
+    skinner->bentBlend = blend;
+    skinner->bending.bend(source, skinner->skin, skinner->jointMatrices, skinner->bentMesh);
+    return skinner->bentMesh;
+}
+
+// The tangents of the mesh at rest are bent with it. Made later, they would be those of some pose.
+static void addTangents(const ZDRSkinner* skinner, const ZDRNode* node)
+{
+    if (node->geometry && ZDRGeometryHasNormalMap(node->geometry))
+        ZDRGeometryCreateTextureTangents(skinner->skin->baseGeometry);
 }
 
 // The GPU bends the mesh that it shows from then on; the CPU makes a new one.
@@ -271,20 +293,18 @@ static bool update(ZDRSkinner* skinner, ZDRNode* node)
     if (!baseMeshOf(skinner) || !hasAllJoints(skinner))
         return false;
     skinner->isMorphed = ZDRNodeGetMorpher(node) != nullptr;
-    if (node->geometry) // the tangents of the mesh at rest are bent with it
-        ZDRGeometryCreateTextureTangentsIfNeeded(node->geometry);
-    bool hasMoved = computeJointMatrices(skinner, node);
-    bool isBentHere = ZDRSkinnerUsesSoftwareRendering(skinner);
-    if (isBentHere && !bend(skinner, node, hasMoved || skinner->shownMesh != skinner->bentMesh))
+    addTangents(skinner, node);
+    if (!updatePose(skinner, node))
         return false;
-    ZDRMesh* shown = isBentHere ? skinner->bentMesh.get() : ZDRSkinGetMeshForGPU(skinner->skin);
+    ZDRMesh* shown = ZDRSkinnerUsesSoftwareRendering(skinner) ? bend(skinner, node)
+                                                              : ZDRSkinGetMeshForGPU(skinner->skin);
     if (skinner->shownMesh != shown) {
         skinner->shownMesh = shown;
         ZDRNodeGeometryDidUpdate(node);
-    } else if (hasMoved || skinner->isMorphed) {
+    } else if (changesByItself(baseMeshOf(skinner))) {
         ZDRNodeBoundingBoxDidUpdate(node);
     }
-    return true;
+    return shown != nullptr;
 }
 
 bool ZDRSkinnerUpdateCurrentMesh(ZDRSkinner* skinner, ZDRNode* node)
@@ -304,9 +324,8 @@ ZDRMesh* ZDRSkinnerGetSkinnedMesh(ZDRSkinner* skinner, ZDRNode* node)
     if (!baseMeshOf(skinner) || !hasAllJoints(skinner))
         return nullptr;
     if (ZDRMorpher* morpher = ZDRNodeGetMorpher(node))
-        ZDRMorpherUpdateIfNeeded(morpher, nullptr);
-    computeJointMatrices(skinner, node);
-    return bend(skinner, node, true) ? skinner->bentMesh.get() : nullptr;
+        ZDRMorpherUpdateIfNeeded(morpher, node);
+    return updatePose(skinner, node) ? bend(skinner, node) : nullptr;
 }
 
 const ZDRVector4* ZDRSkinnerGetJointMatricesForElement(
@@ -375,7 +394,8 @@ static void scaleByWeights(const ZDRSkinner* skinner, ZDRAABB* box)
         return;
     ZDRAABB scaled = *box;
     for (float sum : {skinner->smallestSum, skinner->largestSum})
-        ZDRAABBMerge(&scaled, {box->center * double(sum), box->halfExtents * double(sum)});
+        ZDRAABBMerge(
+            &scaled, {box->center * double(sum), box->halfExtents * std::abs(double(sum))});
     *box = scaled;
 }
 
@@ -383,10 +403,10 @@ void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box)
 {
     ZDRAABBInvalidate(box);
     ZDRMatrix4x4 toNode;
-    if (!baseMeshOf(skinner) || !hasAllJoints(skinner)
+    if (!baseMeshOf(skinner) || !fits(skinner->skin, baseMeshOf(skinner)) || !hasAllJoints(skinner)
         || !ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &toNode))
         return;
-    if (ZDRNodeGetMorpher(node)) {
+    if (ZDRNodeGetMorpher(node) || changesByItself(baseMeshOf(skinner))) {
         ZDRVector3 minimum, maximum;
         ZDRMesh* mesh = ZDRSkinnerGetSkinnedMesh(skinner, node);
         if (mesh && ZDRGetBoundingBox(mesh, false, &minimum, &maximum))

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ZandorRuntime/Controllers/ZDRMeshBending.h"
 #include "ZandorRuntime/Core/ZDREntity.h"
 #include "ZandorRuntime/Math/ZDRAABB.h"
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
@@ -25,16 +26,18 @@ struct ZDRSkinner : ZDREntity {
     bool isMorphed = false; // the node has a morpher
 
     // From the vertices to the joints at rest, which only a change of the skin changes, and to the
-    // node's space, as they were last.
+    // node's space, as they were last. Without a pose there are none of these.
     std::vector<ZDRMatrix4x4> bindMatrices;
     uint32_t bindChangeCount = 0;
     std::vector<ZDRMatrix4x4> jointMatrices;
+    uint32_t poseCount = 0;       // goes up when a joint has moved
     std::vector<ZDRVector4> rows; // of the element that was asked for last
 
-    HBRef<ZDRMesh> shownMesh; // null before the first update
+    HBRef<ZDRMesh> shownMesh; // null: the node's own, at rest
     HBRef<ZDRMesh> bentMesh;  // by the CPU
     HBRef<ZDRMesh> bentFrom;
-    uint32_t blendCount = 0; // of the morpher, when it was bent last
+    uint32_t bentPose = 0, bentBlend = 0; // pose, and what the morpher counted, when it was bent
+    ZDRMeshBending bending;
 
     // What each joint moves, in its own space, and within what the weights of a vertex add up to.
     std::vector<ZDRAABB> jointBoxes;
@@ -76,5 +79,5 @@ ZDRMesh* ZDRSkinnerGetSkinnedMesh(ZDRSkinner* skinner, ZDRNode* node);
 // until the next call.
 const ZDRVector4* ZDRSkinnerGetJointMatricesForElement(
     ZDRSkinner* skinner, ZDRMeshElement* element, int64_t* rowCount);
-// Around the joints, in the node's space.
+// Around the joints, in the node's space. Not valid when the skinner can't bend the node.
 void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box);

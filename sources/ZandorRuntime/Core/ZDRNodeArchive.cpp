@@ -228,20 +228,17 @@ static bool finalizeControllers(
 {
     ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
     ZDRMorpher* morpher = ZDRNodeGetMorpher(node);
-    bool done = true;
-    if (skinner) {
-        done &=
-            ZDRFinalizeDeserialization(skinner, library, attributes->get(kZDRSkinnerKey), error);
-    }
-    if (morpher) {
-        done &=
-            ZDRFinalizeDeserialization(morpher, library, attributes->get(kZDRMorpherKey), error);
-    }
-    if (skinner && ZDRSkinnerGetSkin(skinner))
-        ZDRSkinnerMakeCurrentMesh(skinner, node);
+    bool hasSkinner = !skinner
+        || ZDRFinalizeDeserialization(skinner, library, attributes->get(kZDRSkinnerKey), error);
+    bool hasMorpher = !morpher
+        || ZDRFinalizeDeserialization(morpher, library, attributes->get(kZDRMorpherKey), error);
+    if (!hasMorpher)
+        ZDRNodeSetMorpher(node, nullptr);
+    if (!hasSkinner)
+        ZDRNodeSetSkinner(node, nullptr);
     else if (skinner)
-        ZDRNodeSetSkinner(node, nullptr); // it couldn't be read
-    return done;
+        ZDRSkinnerMakeCurrentMesh(skinner, node);
+    return hasSkinner && hasMorpher;
 }
 
 bool ZDRNodeFinalizeDeserialization(

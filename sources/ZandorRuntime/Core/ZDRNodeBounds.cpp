@@ -60,6 +60,8 @@ static void computeLocalBox(ZDRNode* node, ZDRAABB* box)
 {
     ZDRAABBInvalidate(box);
     ZDRMorpher* morpher = ZDRNodeGetMorpher(node);
+    if (morpher)
+        ZDRMorpherUpdateIfNeeded(morpher, node);
     ZDRGeometry* shown = morpher ? ZDRMorpherGetMorphedGeometry(morpher) : node->geometry.get();
     ZDRVector3 minimum, maximum{1, 1, 1};
     if (shown ? ZDRGetBoundingBox(shown, false, &minimum, &maximum) && !isEmpty(shown)
@@ -69,9 +71,11 @@ static void computeLocalBox(ZDRNode* node, ZDRAABB* box)
 
 bool ZDRNodeGetLocalBoundingBox(ZDRNode* node, ZDRAABB* box)
 {
-    if (ZDRSkinner* skinner = ZDRNodeGetSkinner(node)) {
+    ZDRSkinner* skinner = node->geometry ? ZDRNodeGetSkinner(node) : nullptr;
+    if (skinner) {
         ZDRSkinnerGetBoundingBox(skinner, node, box); // moves with the joints
-        return isValid(*box);
+        if (isValid(*box))
+            return true;
     }
     if (!(node->flags & kZDRNodeLocalBoxDirty)) {
         *box = node->box;

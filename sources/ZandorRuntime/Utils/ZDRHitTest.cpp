@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
+#include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
@@ -265,6 +266,9 @@ ZDRNodeWalk HitTest::test(ZDRNode* node)
     ZDRSegment3MultMatrix4x4(segment, inverse, &local.segment);
     local.line = {local.segment.a, local.segment.b - local.segment.a};
 
+    if (ZDRMorpher* morpher = ZDRNodeGetMorpher(node))
+        ZDRMorpherUpdateIfNeeded(
+            morpher, node); // its weights may have changed since the last frame
     ZDRVector3 minimum, maximum;
     bool hasBox = ZDRGetBoundingBox(node, false, &minimum, &maximum);
     if (hasBox && missesBox(local, minimum, maximum))

@@ -223,7 +223,9 @@ void ZDRGeometryCreateTextureTangents(ZDRGeometry* geometry)
     HBRef<ZDRMesh> mesh = ZDRGeometryGetMesh(geometry);
     if (auto parametric = HBCast<ZDRParametricGeometry>(geometry))
         return ZDRParametricGeometryCreateTextureTangents(parametric);
-    if (!mesh || ZDRMeshContainsSourcesWithSemantic(mesh, kZDRMeshSemanticTexTangent))
+    if (!mesh || ZDRMeshContainsSourcesWithSemantic(mesh, kZDRMeshSemanticTexTangent)
+        || !ZDRMeshGetNormals(mesh)
+        || !ZDRMeshContainsSourcesWithSemantic(mesh, kZDRMeshSemanticTexcoord))
         return;
     if (ZDRMeshIsShared(mesh)) {
         mesh = ZDRMeshCreateCopy(mesh);

@@ -1,6 +1,6 @@
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformers.h"
 
-#include "ZandorRuntime/Core/MeshFixtures.h"
+#include "ZandorRuntime/Controllers/CharacterFixtures.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
@@ -76,4 +76,25 @@ TEST(ZDRFXDeformers, GoTowardsAnotherMesh)
     ZDRVector3 minimum, maximum;
     ZDRGetBoundingBox(meshOf(node), false, &minimum, &maximum);
     EXPECT_EQ(maximum, (ZDRVector3{2, 2.5, 0}));
+}
+
+TEST(ZDRFXDeformers, ComeBeforeTheSkeleton)
+{
+    Character character(oneVertex({1, 0, 0}), 1, {{{0, 1.f}}});
+    moveTo(character.joints[0], {5, 0, 0});
+    auto morph = ZDRFXDeformerMorphCreate();
+    ZDRFXDeformerMorphSetTarget(morph, oneVertex({1, 4, 0}).get());
+    auto manager = ZDRFXDeformerManagerCreate();
+    ZDRSkinnerUpdateCurrentMesh(character.skinner, character.node);
+    ZDRFXDeformerManagerAddDeformer(manager, morph, character.node);
+    for (double amount : {0.25, 0.5}) {
+        ZDRFXDeformerMorphSetAmount(morph, amount);
+        ZDRFXDeformerManagerApply(manager);
+        ZDRSkinnerUpdateCurrentMesh(character.skinner, character.node);
+        ZDRMesh* shown = ZDRNodeGetPresentationMesh(character.node);
+        expectNear(ZDRVertexReader(ZDRMeshGetVertices(shown)).vector3(0), {6, amount * 4, 0});
+        ZDRAABB box;
+        ZDRNodeGetBoundingBox(character.node, true, &box);
+        expectNear(box.center, {6, amount * 4, 0});
+    }
 }
