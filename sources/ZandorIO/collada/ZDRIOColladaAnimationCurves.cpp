@@ -36,6 +36,42 @@ void Curve::convertToRadians(size_t component)
     }
 }
 
+bool Curve::bendsApart() const
+{
+    static constexpr double kSameTime = 1e-4; // as a part of the way
+    size_t count = stride();
+    if (!isBent() || count == 1)
+        return false;
+    if (count > 3)
+        return true;
+    for (size_t key = 0; key + 1 < times.size(); key++) {
+        double tolerance = kSameTime * (times[key + 1] - times[key]);
+        size_t out = 2 * key * count, in = out + 2 * count;
+        for (size_t i = 2; kinds[key] == Bezier && i < 2 * count; i += 2) {
+            if (std::abs(outTangents[out + i] - outTangents[out]) > tolerance
+                || std::abs(inTangents[in + i] - inTangents[in]) > tolerance)
+                return true;
+        }
+    }
+    return false;
+}
+
+Curve Curve::ofNumber(size_t index) const
+{
+    Curve curve{times, {}, kinds, {}, {}};
+    for (size_t i = index; i < values.size(); i += stride()) {
+        curve.values.push_back(values[i]);
+        if (isBent()) {
+            auto add = [i](std::vector<double>& to, const std::vector<double>& from) {
+                to.insert(to.end(), {from[2 * i], from[2 * i + 1]});
+            };
+            add(curve.inTangents, inTangents);
+            add(curve.outTangents, outTangents);
+        }
+    }
+    return curve;
+}
+
 // Controllers
 
 // Handles at a third and two thirds of the way let its time pass evenly. With all others it passes
@@ -113,7 +149,6 @@ static bool canHold(ZDRBaseType type, size_t count)
 static Curve makeOpaque(const Curve& curve)
 {
     Curve opaque = curve;
-    opaque.straighten();
     opaque.values.clear();
     for (size_t i = 0; i < curve.values.size(); i += 3)
         opaque.values.insert(
@@ -134,7 +169,7 @@ HBRef<ZDRKeyframeController> ZDRIO_COLLADA_CreateController(const Curve& curve, 
         ZDRIOLogWarn("inconsistent keyframe length\n");
         return nullptr;
     }
-    bool isBent = curve.isBent() && stride <= 3; // the runtime bends no longer values
+    bool isBent = curve.isBent();
     std::vector<HBRef<ZDRTimingFunction>> functions(count);
     for (size_t i = 0; isBent && i < count; i++)
         functions[i] = createTimingFunction(curve, i);
@@ -213,11 +248,11 @@ bool ZDRIO_COLLADA_CanMoveByParts(
     daeElement* node, ZDRTransforms* resting, const ZDRIOColladaMovements& movements)
 {
     bool changesShape = false, drivesAngle[3] = {};
-    for (const auto& [target, curve, group] : movements) {
+    for (const auto& [target, component, curve, group] : movements) {
         std::string_view name = target->transformation->getElementName();
         if (name == "rotate") {
             char axis = ZDRIO_COLLADA_GetRotationAxis(target->transformation);
-            if (target->component != 3 || (!axis && curve.isBent()))
+            if (component != 3 || (!axis && curve.isBent()))
                 return false;
             if (axis)
                 drivesAngle[axis - 'x'] = true;
@@ -262,14 +297,14 @@ struct Player {
 } // namespace
 
 // Rotations keep their own axes here.
-static HBRef<HBString> makePathInElement(const ZDRIOColladaTarget& target)
+static HBRef<HBString> makePathInElement(const ZDRIOColladaMovement& movement)
 {
-    std::string_view name = target.transformation->getElementName();
+    std::string_view name = movement.target->transformation->getElementName();
     std::string path = name == "translate" ? "translation"
         : name == "rotate"                 ? "rotation.axisAngle"
         : name == "scale"                  ? "scale"
                                            : "matrix";
-    int component = target.component;
+    int component = movement.component;
     if (component >= 0 && name == "matrix")
         path += ".m" + std::to_string(component / 4 + 1) + std::to_string(component % 4 + 1);
     else if (component >= 0)
@@ -294,8 +329,8 @@ static std::vector<Player> makePlayers(
         if (std::string_view(element->getElementName()) == "rotate" && v.size() == 4)
             ZDRTransformsSetAxisAngleRotation(
                 transforms, {v[0], v[1], v[2], v[3] * std::numbers::pi / 180});
-        auto place = ZDRHBTypeGetModelInfoAtPath(
-            transforms, makePathInElement(*movement.target).get(), true);
+        auto place =
+            ZDRHBTypeGetModelInfoAtPath(transforms, makePathInElement(movement).get(), true);
         auto controller = place.address
             ? ZDRIO_COLLADA_CreateController(movement.curve, place.baseType)
             : nullptr;
@@ -305,10 +340,82 @@ static std::vector<Player> makePlayers(
     return players;
 }
 
+namespace {
+
+struct Sample {
+    double time;
+    ZDRMatrix4x4 matrix;
+};
+
+// The matrices of a node while its elements move.
+struct Sampler {
+    HBRef<ZDRTransformsArray> array;
+    std::vector<Player> players;
+    size_t room; // for so many samples between the regular ones
+    std::vector<Sample> samples{};
+
+    Sample sampleAt(double time);
+    void add(const Sample& sample, int maximumHalvings);
+    HBRef<ZDRKeyframeController> createController() const;
+};
+
+Sample Sampler::sampleAt(double time)
+{
+    for (auto& player : players)
+        player.play(time);
+    return {time, ZDRTransformsArrayEval(array)};
+}
+
+// The axes and the place are compared for themselves: the unit of the document must not matter.
+static bool areFarApart(const ZDRMatrix4x4& a, const ZDRMatrix4x4& b)
+{
+    static constexpr double kTolerance = 0.005, kRounding = 1e-9;
+    auto differ = [&](int first, int last) {
+        double distance = 0, length = 0;
+        for (int i = first; i < last; i++) {
+            distance += (a.m[i] - b.m[i]) * (a.m[i] - b.m[i]);
+            length += b.m[i] * b.m[i];
+        }
+        return std::sqrt(distance) > kTolerance * std::sqrt(length) + kRounding;
+    };
+    return differ(0, 12) || differ(12, 15);
+}
+
+// The runtime takes the short way between two samples. Where that is another one than the node's,
+// as in a fast turn about a distant place, some more are taken.
+void Sampler::add(const Sample& sample, int maximumHalvings)
+{
+    if (!samples.empty() && maximumHalvings && room) {
+        Sample last = samples.back(), middle = sampleAt((last.time + sample.time) / 2);
+        ZDRMatrix4x4 shown;
+        ZDRMatrix4x4Interpolate(last.matrix, sample.matrix, &shown, 0.5);
+        if (areFarApart(shown, middle.matrix)) {
+            room--;
+            add(middle, maximumHalvings - 1);
+            return add(sample, maximumHalvings - 1);
+        }
+    }
+    samples.push_back(sample);
+}
+
+HBRef<ZDRKeyframeController> Sampler::createController() const
+{
+    auto controller = ZDRKeyframeControllerCreateWithCapacity(
+        int64_t(samples.size()), kZDRBaseTypeMatrix4x4, false, false, false, false);
+    for (size_t i = 0; i < samples.size(); i++)
+        ZDRKeyframeControllerSetKeyframeAtIndex(controller, int64_t(i), &samples[i].matrix,
+            kZDRKeyframeInterpolationLinear, nullptr, nullptr, nullptr, samples[i].time, 0, 0, 0);
+    return controller;
+}
+
+} // namespace
+
 HBRef<ZDRKeyframeController> ZDRIO_COLLADA_CreateSampledController(
-    domNode* node, const ZDRIOColladaMovements& movements, const ZDRIOColladaImport& import)
+    domNode* node, const ZDRIOColladaMovements& movements, ZDRIOColladaImport& import)
 {
     static constexpr double kRate = 30, kMaximumSamples = 1'000'000;
+    static constexpr size_t kMaximumSamplesOfAll = 2'000'000;
+    static constexpr int kMaximumHalvings = 4;
     double duration = 0;
     for (const auto& movement : movements)
         duration = std::max(duration, movement.curve.times.back());
@@ -317,20 +424,21 @@ HBRef<ZDRKeyframeController> ZDRIO_COLLADA_CreateSampledController(
             getAttribute(node, "id"));
         return nullptr;
     }
+    auto count = size_t(std::rint(duration * kRate)) + 1;
+    if (import.sampleCount + count > kMaximumSamplesOfAll) {
+        if (import.warnings.insert("samples").second)
+            ZDRIOLogWarn("The animations of the document take too long, leaving out some nodes");
+        return nullptr;
+    }
     auto array = ZDRIO_COLLADA_CreateTransformsArray(node, import);
     auto players = makePlayers(array, movements);
     if (players.empty())
         return nullptr;
-    auto count = int64_t(std::rint(duration * kRate)) + 1;
-    auto controller = ZDRKeyframeControllerCreateWithCapacity(
-        count, kZDRBaseTypeMatrix4x4, false, false, false, false);
-    for (int64_t i = 0; i < count; i++) {
-        double time = count > 1 ? double(i) * duration / double(count - 1) : 0;
-        for (auto& player : players)
-            player.play(time);
-        auto matrix = ZDRTransformsArrayEval(array);
-        ZDRKeyframeControllerSetKeyframeAtIndex(controller, i, &matrix,
-            kZDRKeyframeInterpolationLinear, nullptr, nullptr, nullptr, time, 0, 0, 0);
-    }
-    return controller;
+    Sampler sampler{array, std::move(players), kMaximumSamplesOfAll - import.sampleCount - count};
+    sampler.samples.reserve(count);
+    for (size_t i = 0; i < count; i++)
+        sampler.add(sampler.sampleAt(count > 1 ? double(i) * duration / double(count - 1) : 0),
+            kMaximumHalvings);
+    import.sampleCount += sampler.samples.size();
+    return sampler.createController();
 }

@@ -224,6 +224,7 @@ struct AnimationReader {
     void addChannels(const Target& target, const std::vector<std::string>& words,
         const std::function<HBRef<ZDRKeyframeController>(ZDRBaseType)>& createController,
         ZDRAnimationGroup* group);
+    void addValue(const Target& target, const Curve& curve, ZDRAnimationGroup* group);
     void addMovements(domNode* node, ZDRIOColladaMovements& movements);
     void addMovement(ZDRIOColladaMovement& movement);
     void play(ZDRAnimationGroup* group, size_t index);
@@ -265,6 +266,38 @@ void AnimationReader::addChannels(const Target& target, const std::vector<std::s
     }
 }
 
+// A colour or another value that isn't one of a node's transform.
+void AnimationReader::addValue(const Target& target, const Curve& curve, ZDRAnimationGroup* group)
+{
+    auto add = [&](const std::vector<std::string>& words, const Curve& part) {
+        addChannels(
+            target, words,
+            [&](ZDRBaseType type) { return ZDRIO_COLLADA_CreateController(part, type); }, group);
+    };
+    if (!curve.bendsApart())
+        return add(target.words, curve);
+    bool isColor = !target.words.empty() && target.words.back() == "color";
+    for (size_t i = 0; i < std::min<size_t>(curve.stride(), 4); i++) {
+        auto words = target.words;
+        words.emplace_back(1, (isColor ? "rgba" : "xyzw")[i]);
+        add(words, curve.ofNumber(i));
+    }
+}
+
+// The runtime's matrices have the translation in the last row.
+static void transposeMatrices(Curve& curve)
+{
+    for (size_t i = 0; i < curve.values.size(); i += 16) {
+        double* m = &curve.values[i];
+        for (int row = 0; row < 4; row++) {
+            for (int column = 0; column < row; column++)
+                std::swap(m[4 * row + column], m[4 * column + row]);
+        }
+        m[3] = m[7] = m[11] = 0;
+        m[15] = 1;
+    }
+}
+
 void AnimationReader::readChannel(
     domChannel* channel, const Tables& tables, ZDRAnimationGroup* group)
 {
@@ -274,11 +307,8 @@ void AnimationReader::readChannel(
         sampler && target != import.targets.end() ? readCurve(sampler, tables) : std::nullopt;
     if (!curve)
         return;
-    if (!target->second.transformation) {
-        return addChannels(
-            target->second, target->second.words,
-            [&](ZDRBaseType type) { return ZDRIO_COLLADA_CreateController(*curve, type); }, group);
-    }
+    if (!target->second.transformation)
+        return addValue(target->second, *curve, group);
     std::string_view kind = target->second.transformation->getElementName();
     int component = target->second.component;
     size_t expected = component >= 0 ? 1 : kind == "matrix" ? 16 : kind == "rotate" ? 4 : 3;
@@ -288,31 +318,28 @@ void AnimationReader::readChannel(
     }
     if (kind == "rotate" && (component < 0 || component == 3))
         curve->convertToRadians(component < 0 ? 3 : 0);
-    if (expected == 16) {
-        curve->straighten();
-        for (size_t i = 0; i < curve->values.size(); i += 16) {
-            double* m = &curve->values[i];
-            for (int row = 0; row < 4; row++) {
-                for (int column = 0; column < row; column++)
-                    std::swap(m[4 * row + column], m[4 * column + row]);
-            }
-            m[3] = m[7] = m[11] = 0;
-            m[15] = 1;
-        }
-    }
     auto node = static_cast<domNode*>(target->second.object);
     auto [place, isNew] = movementsOfNodes.emplace(node, movements.size());
     if (isNew)
         movements.emplace_back(node, ZDRIOColladaMovements());
-    movements[place->second].second.push_back({&target->second, std::move(*curve), group});
+    auto& all = movements[place->second].second;
+    if (curve->bendsApart()) {
+        bool isMatrix = expected == 16;
+        for (int i = 0; i < (isMatrix ? 12 : int(expected)); i++) // the last row never changes
+            all.push_back({&target->second, isMatrix ? 4 * (i % 4) + i / 4 : i,
+                curve->ofNumber(size_t(i)), group});
+        return;
+    }
+    if (expected == 16)
+        transposeMatrices(*curve);
+    all.push_back({&target->second, component, std::move(*curve), group});
 }
 
 // The parts of a node's own transform.
 void AnimationReader::addMovement(ZDRIOColladaMovement& movement)
 {
-    auto& [target, curve, group] = movement;
+    auto& [target, component, curve, group] = movement;
     std::string_view kind = target->transformation->getElementName();
-    int component = target->component;
     std::vector<std::string> words;
     if (kind == "matrix") {
         words = {"transform"};

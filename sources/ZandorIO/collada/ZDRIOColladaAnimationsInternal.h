@@ -23,6 +23,10 @@ struct ZDRIOColladaCurve {
     bool isBent() const { return !inTangents.empty(); }
     void straighten();
     void convertToRadians(size_t component);
+    // Whether its numbers go ways that one curve of the runtime can't go together: more than three,
+    // or some that take their time differently.
+    bool bendsApart() const;
+    ZDRIOColladaCurve ofNumber(size_t index) const;
 };
 
 // Null, after a warning, when the values aren't of that type.
@@ -32,6 +36,7 @@ HBRef<ZDRKeyframeController> ZDRIO_COLLADA_CreateController(
 // One number of a node's transformation elements, or all of one, in the time of an animation.
 struct ZDRIOColladaMovement {
     const ZDRIOColladaTarget* target;
+    int component; // of the target's element, -1 for all of them
     ZDRIOColladaCurve curve;
     ZDRAnimationGroup* group; // which plays it
 };
@@ -46,4 +51,4 @@ bool ZDRIO_COLLADA_CanMoveByParts(
     daeElement* node, ZDRTransforms* resting, const ZDRIOColladaMovements& movements);
 // All movements together, as matrices of the node. Null, after a warning, when they take too long.
 HBRef<ZDRKeyframeController> ZDRIO_COLLADA_CreateSampledController(
-    domNode* node, const ZDRIOColladaMovements& movements, const ZDRIOColladaImport& import);
+    domNode* node, const ZDRIOColladaMovements& movements, ZDRIOColladaImport& import);

@@ -122,6 +122,7 @@ struct ZDRIOColladaImport {
     std::vector<ZDRIOColladaClip> clips{};
     std::unordered_set<const daeElement*> clipAnimations{}; // those that clips refer to
     size_t channelCount = 0;
+    size_t sampleCount = 0; // of the matrices of all nodes that can't be moved by parts
 
     std::unordered_set<std::string_view> warnings{}; // that are given once for a load
 

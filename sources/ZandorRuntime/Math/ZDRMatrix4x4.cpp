@@ -271,22 +271,64 @@ bool ZDRMatrix4x4GetAffineTransforms(
     return true;
 }
 
+namespace {
+
+// An affine matrix as a scale with its shear, then a rotation, then a translation.
+struct AffineParts {
+    ZDRVector3 x, y, z; // the axes before the rotation; without shear each lies on its own
+    ZDRQuaternion rotation;
+    ZDRVector3 translation;
+};
+
+} // namespace
+
+static bool takeApart(const ZDRMatrix4x4& m, AffineParts* parts)
+{
+    if (m.m[15] == 0 || determinant3x3(m) == 0)
+        return false;
+    ZDRVector3 x, y, z;
+    ZDRMatrix4x4GetAxis(m, &x, &y, &z);
+    ZDRVector3 first = x, second, third;
+    ZDRVector3Normalize(&first);
+    second = y - first * ZDRVector3Dot(y, first);
+    ZDRVector3Normalize(&second);
+    ZDRVector3CrossProduct(first, second, &third);
+    double scale = 1 / m.m[15];
+    parts->x = {ZDRVector3Dot(x, first) * scale, 0, 0};
+    parts->y = {ZDRVector3Dot(y, first) * scale, ZDRVector3Dot(y, second) * scale, 0};
+    parts->z = {ZDRVector3Dot(z, first) * scale, ZDRVector3Dot(z, second) * scale,
+        ZDRVector3Dot(z, third) * scale};
+    ZDRMatrix4x4 rotation = kZDRMatrix4x4Identity;
+    setAxis(&rotation, first, second, third);
+    ZDRQuaternionMakeFromMatrix4x4(&parts->rotation, rotation);
+    parts->translation = ZDRVector3{m.m[12], m.m[13], m.m[14]} * scale;
+    return true;
+}
+
 void ZDRMatrix4x4Interpolate(
     const ZDRMatrix4x4& a, const ZDRMatrix4x4& b, ZDRMatrix4x4* result, double t)
 {
-    ZDRVector3 translation, scale, translationB, scaleB;
-    ZDRQuaternion rotation, rotationB;
+    AffineParts parts, partsB;
     if (t == 1) {
         *result = b;
-    } else if (t == 0 || !ZDRMatrix4x4GetAffineTransforms(a, &translation, &rotation, &scale)
-        || !ZDRMatrix4x4GetAffineTransforms(b, &translationB, &rotationB, &scaleB)) {
-        *result = a;
-    } else {
-        ZDRVector3Lerp(translation, translationB, &translation, t);
-        ZDRQuaternionSlerp(rotation, rotationB, &rotation, t);
-        ZDRVector3Lerp(scale, scaleB, &scale, t);
-        ZDRMatrix4x4MakeAffine(result, &translation, &rotation, &scale);
+        return;
     }
+    if (t == 0 || !takeApart(a, &parts) || !takeApart(b, &partsB)) {
+        *result = a;
+        return;
+    }
+    ZDRVector3Lerp(parts.x, partsB.x, &parts.x, t);
+    ZDRVector3Lerp(parts.y, partsB.y, &parts.y, t);
+    ZDRVector3Lerp(parts.z, partsB.z, &parts.z, t);
+    ZDRQuaternionSlerp(parts.rotation, partsB.rotation, &parts.rotation, t);
+    ZDRVector3Lerp(parts.translation, partsB.translation, &parts.translation, t);
+
+    ZDRVector3 x, y, z;
+    ZDRMatrix4x4MakeRotation(result, parts.rotation);
+    ZDRMatrix4x4GetAxis(*result, &x, &y, &z);
+    setAxis(result, x * parts.x.x, x * parts.y.x + y * parts.y.y,
+        x * parts.z.x + y * parts.z.y + z * parts.z.z);
+    ZDRMatrix4x4Translate(result, parts.translation);
 }
 
 void ZDRMatrix4x4Mult3x3(const ZDRMatrix4x4& a, const ZDRMatrix4x4& b, ZDRMatrix4x4* result)

@@ -145,12 +145,10 @@ TEST(ZDRIOFinalize, ConvertsSharedMeshesOfDocumentsOnce)
             + "</library_geometries>",
         "<node id=\"a\" name=\"a\"><translate>100 0 0</translate><instance_geometry url=\"#g\"/>"
             + colladaNode("b", "#g") + "</node>");
-    std::string_view end = "</modified>";
-    text.insert(text.find(end) + end.size(), "<unit meter=\"0.01\"/><up_axis>Z_UP</up_axis>");
     auto options = HBDictionaryCreate({{kZDRIOSceneSourceConvertToYUpIfNeeded, kHBTrue},
         {kZDRIOSceneSourceCleanupMeshes, kHBTrue},
         {kZDRIOSceneSourceConvertToUnit, HBNumberCreate(1.0f).get()}});
-    auto scene = loadText(text, options).scene;
+    auto scene = loadText(inCentimetresWithZUp(text), options).scene;
     ASSERT_TRUE(scene);
     ZDRAABB box;
     ASSERT_TRUE(ZDRNodeGetBoundingBox(ZDRSceneGetRootNode(scene), true, &box));

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ZandorIO/SceneFixtures.h"
+#include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRMeshElement.h"
 
@@ -73,6 +74,19 @@ inline std::string colladaDocument(const std::string& libraries, const std::stri
         + libraries + "<library_visual_scenes><visual_scene id=\"scene\">" + nodes
         + "</visual_scene></library_visual_scenes><scene><instance_visual_scene "
           "url=\"#scene\"/></scene></COLLADA>";
+}
+
+inline std::string inCentimetresWithZUp(std::string document)
+{
+    static constexpr std::string_view kEnd = "</modified>";
+    return document.insert(document.find(kEnd) + kEnd.size(),
+        "<unit name=\"centimeter\" meter=\"0.01\"/><up_axis>Z_UP</up_axis>");
+}
+
+inline HBRef<HBDictionary> metresWithYUp()
+{
+    return HBDictionaryCreate({{kZDRIOSceneSourceConvertToYUpIfNeeded, kHBTrue},
+        {kZDRIOSceneSourceConvertToUnit, HBNumberCreate(1.0f).get()}});
 }
 
 inline std::string colladaNode(

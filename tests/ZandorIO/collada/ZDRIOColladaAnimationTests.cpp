@@ -40,6 +40,32 @@ static std::string makeAnimation(const std::string& id, const std::string& targe
         + "</sampler><channel source=\"#" + id + "-s\" target=\"" + target + "\"/></animation>";
 }
 
+// A second in which one of the numbers eases, and the others go straight.
+static Keys makeEasedWay(
+    const std::vector<double>& from, const std::vector<double>& to, size_t easedNumber)
+{
+    Keys keys{{0, 1}, from, "BEZIER BEZIER ", {}, {}};
+    keys.values.insert(keys.values.end(), to.begin(), to.end());
+    auto add = [](std::vector<double>& handles, double time, double value) {
+        handles.insert(handles.end(), {time, value});
+    };
+    for (size_t i = 0; i < from.size(); i++) {
+        add(keys.in, 0, from[i]);
+        if (i == easedNumber)
+            add(keys.out, 0.6, from[i]);
+        else
+            add(keys.out, 1 / 3.0, std::lerp(from[i], to[i], 1 / 3.0));
+    }
+    for (size_t i = 0; i < from.size(); i++) {
+        if (i == easedNumber)
+            add(keys.in, 0.4, to[i]);
+        else
+            add(keys.in, 2 / 3.0, std::lerp(from[i], to[i], 2 / 3.0));
+        add(keys.out, 1, to[i]);
+    }
+    return keys;
+}
+
 static std::string library(const std::string& animations)
 {
     return "<library_animations>" + animations + "</library_animations>";
@@ -116,6 +142,13 @@ TEST(ZDRIOColladaAnimations, MoveNodesAsTheirElementsSay)
                     {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, -1, 0, 8, 1, 0, 0, 0, 0, 0,
                         1, 0, 0, 0, 0, 1}}}},
             {1, 0, 0}, 1, {8, 1, 0}},
+        {"<translate sid=\"a\">0 0 0</translate>",
+            {{"a", makeEasedWay({0, 0, 0}, {10, 10, 10}, 1)}}, {}, 0.25, {2.5, 0.81, 2.5}, 0.05},
+        {"<matrix sid=\"a\">1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix>",
+            {{"a",
+                makeEasedWay({1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1},
+                    {2, 0, 0, 10, 0, 1, 0, 10, 0, 0, 1, 0, 0, 0, 0, 1}, 3)}},
+            {1, 0, 0}, 0.25, {0.81 + 1.25, 2.5, 0}, 0.05},
     };
     for (const auto& [elements, keys, child, time, place, tolerance] : cases) {
         std::string animations = kLongOne;
@@ -207,6 +240,8 @@ static MovedElement makeMovedElement(std::mt19937& random)
         element.numbers = {number(low, high), number(low, high), number(low, high)};
     } else if (kind == 1) {
         element.numbers = std::vector<double>(3, number(low, high));
+        if (!pick(3)) // with turns before and after it, this shears
+            element.numbers[size_t(pick(3))] = number(low, high);
     } else {
         static const std::vector<double> kAxes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0.6, 0.8}};
         element.numbers = kAxes[pick(4)];
@@ -231,11 +266,24 @@ static MovedElement makeMovedElement(std::mt19937& random)
     return element;
 }
 
+// In another unit, with Y up in place of Z.
+static ZDRMatrix4x4 evaluate(
+    const std::vector<MovedElement>& elements, double time, double unit, bool isTurned)
+{
+    auto place = [&](const ZDRVector3& point) {
+        auto v = apply(elements, time, point);
+        return isTurned ? ZDRVector3{v.x, v.z, -v.y} : v;
+    };
+    auto origin = place({}), x = place({1, 0, 0}) - origin, y = place({0, 1, 0}) - origin,
+         z = place({0, 0, 1}) - origin, move = origin * unit;
+    return {{x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, move.x, move.y, move.z, 1}};
+}
+
 TEST(ZDRIOColladaAnimations, MoveAnyNodeAsADirectEvaluationDoes)
 {
     unsigned seed = std::random_device()();
     std::mt19937 random(seed);
-    std::vector<std::vector<MovedElement>> nodes(200);
+    std::vector<std::vector<MovedElement>> nodes(500);
     std::string text, animations;
     for (size_t i = 0; i < nodes.size(); i++) {
         std::string elements, name = "n" + std::to_string(i);
@@ -252,26 +300,28 @@ TEST(ZDRIOColladaAnimations, MoveAnyNodeAsADirectEvaluationDoes)
         }
         text += makeNode(name, elements);
     }
-    auto scene = loadText(colladaDocument(library(animations), text)).scene;
-    ASSERT_TRUE(scene);
+    auto document = inCentimetresWithZUp(colladaDocument(library(animations), text));
+    auto options = metresWithYUp();
+    auto scene = loadText(document).scene, converted = loadText(document, options).scene;
+    ASSERT_TRUE(scene && converted);
     auto loaded = saveAndLoad(scene);
     ASSERT_TRUE(loaded);
-    // Some nodes are sampled 30 times a second. In between, fast turns take short cuts.
-    for (int frame = 0; frame < 110; frame += 3) {
-        double time = frame / 30.0;
-        for (auto shown : {scene, loaded}) {
+    std::vector<ZDRNode*> found;
+    for (auto shown : {scene, loaded, converted}) {
+        for (size_t i = 0; i < nodes.size(); i++)
+            found.push_back(findNode(shown, ("n" + std::to_string(i)).c_str()));
+    }
+    for (int frame = 0; frame < 100; frame++) {
+        double time = std::uniform_real_distribution(0.0, 4.0)(random);
+        for (auto shown : {scene, loaded, converted})
             showAt(shown, time);
-            for (size_t i = 0; i < nodes.size(); i++) {
-                auto name = "n" + std::to_string(i);
-                for (ZDRVector3 point : {ZDRVector3{}, ZDRVector3{1, 0, 0}, ZDRVector3{0, 1, 0}}) {
-                    auto expected = apply(nodes[i], time, point);
-                    auto found = placeOf(shown, name.c_str(), point);
-                    ASSERT_LT(ZDRVector3Length(found - expected),
-                        0.005 * (5 + ZDRVector3Length(expected)))
-                        << "seed " << seed << " node " << i << " time " << time << " loaded "
-                        << (shown == loaded);
-                }
-            }
+        for (size_t i = 0; i < found.size(); i++) {
+            bool isConverted = i >= 2 * nodes.size();
+            auto expected =
+                evaluate(nodes[i % nodes.size()], time, isConverted ? 0.01 : 1, isConverted);
+            double error = ZDRMatrix4x4Distance(ZDRNodeGetWorldMatrix(found[i]), expected);
+            ASSERT_LT(error, 0.02 * ZDRMatrix4x4Length(expected))
+                << "seed " << seed << " node " << i << " time " << time;
         }
     }
 }
@@ -332,6 +382,25 @@ TEST(ZDRIOColladaAnimations, MoveEverythingThatAnAddressStandsFor)
     }
 }
 
+TEST(ZDRIOColladaAnimations, BendTheNumbersOfAColourForThemselves)
+{
+    auto text =
+        colladaDocument("<library_lights><light id=\"lamp\"><technique_common><point><color "
+                        "sid=\"c\">0 0 0</color></point></technique_common></light>"
+                        "</library_lights>"
+                + library(makeAnimation("a", "lamp/c", makeEasedWay({0, 0, 0}, {1, 1, 1}, 1))),
+            makeNode("n", "", "<instance_light url=\"#lamp\"/>"));
+    auto scene = loadText(text).scene;
+    for (auto shown : {scene, saveAndLoad(scene)}) {
+        ASSERT_TRUE(shown);
+        showAt(shown, 0.25);
+        auto color = ZDRNodeGetLight(findNode(shown, "n"))->color;
+        EXPECT_NEAR(color.r, 0.25, 1e-3);
+        EXPECT_NEAR(color.g, 0.081, 5e-3);
+        EXPECT_EQ(color.a, 1);
+    }
+}
+
 // Clips
 
 TEST(ZDRIOColladaAnimations, OfClipsWaitForTheApplication)
@@ -366,6 +435,23 @@ TEST(ZDRIOColladaAnimations, ThatLastTooLongLeaveTheirNodeAtRest)
     EXPECT_EQ(log.take().size(), 1u);
     showAt(scene, 1e12);
     EXPECT_EQ(placeOf(scene, "n").x, 1);
+}
+
+TEST(ZDRIOColladaAnimations, OfManyNodesThatLastTooLongLeaveSomeAtRest)
+{
+    std::string nodes, animations;
+    for (int i = 0; i < 3; i++) {
+        auto name = "n" + std::to_string(i);
+        nodes += makeNode(name, kQuarter);
+        animations += makeAnimation("a" + name, name + "/a.ANGLE", {{0, 33000}, {0, 90}});
+    }
+    LogLines log;
+    auto scene = loadText(colladaDocument(library(animations), nodes)).scene;
+    ASSERT_TRUE(scene);
+    EXPECT_EQ(log.take().size(), 1u);
+    showAt(scene, 33000);
+    EXPECT_NEAR(placeOf(scene, "n1").x, 3, 1e-6);
+    EXPECT_EQ(placeOf(scene, "n2").x, 1);
 }
 
 TEST(ZDRIOColladaAnimations, BlendEachInstanceOfAMorph)

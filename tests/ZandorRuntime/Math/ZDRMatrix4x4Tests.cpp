@@ -156,6 +156,10 @@ TEST(ZDRMatrix4x4, InterpolatesTheParts)
     EXPECT_EQ(result, flat);
     ZDRMatrix4x4Interpolate(flat, b, &result, 1);
     EXPECT_EQ(result, b);
+
+    ZDRMatrix4x4 sheared{{2, 1, 0, 0, 1, 2, 1, 0, 0, 0, -3, 0, 4, 5, 6, 1}};
+    ZDRMatrix4x4Interpolate(sheared, sheared, &result, 0.3);
+    EXPECT_TRUE(isNear(result, sheared));
 }
 
 TEST(ZDRMatrix4x4, PerspectiveTakesAMissingFieldOfViewFromTheOtherAxis)
