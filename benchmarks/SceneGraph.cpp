@@ -57,7 +57,6 @@ struct Ours {
     Ours(const std::vector<int>& parents, bool named)
     {
         nodes.reserve(parents.size());
-        ZDRNode* last = nullptr;
         for (int i = 0; i < int(parents.size()); i++) {
             auto node = ZDRNodeCreate();
             if (named)
@@ -69,9 +68,7 @@ struct Ours {
             if (!i)
                 root = node;
             else
-                ZDRNodeInsertChildNodeAfterChild(
-                    nodes[parents[i]], node, parents[i] == parents[i - 1] ? last : nullptr);
-            last = node;
+                ZDRNodeAddChildNode(nodes[parents[i]], node);
             nodes.push_back(node);
         }
     }

@@ -57,17 +57,12 @@ void ZDRIOFlattenScene(ZDRScene* scene, ZDRLibrary* library, uint64_t videoMemor
     if (!fits(geometry, videoMemory))
         return;
     auto newRoot = ZDRNodeCreate();
-    ZDRNode* last = nullptr;
-    auto append = [&](ZDRNode* node) {
-        ZDRNodeInsertChildNodeAfterChild(newRoot, node, last);
-        last = node;
-    };
     ZDRNodeApplyHierarchy(root, [&](ZDRNode* node) {
         if (ZDRNodeHasCamera(node) || ZDRNodeGetLight(node)) {
             auto copy = ZDRNodeCreateCopy(node, false);
             ZDRNodeSetGeometry(copy, nullptr);
             placeAt(copy, ZDRNodeGetWorldMatrix(node));
-            append(copy);
+            ZDRNodeAddChildNode(newRoot, copy);
         }
         return kZDRNodeWalkOn;
     });
@@ -75,6 +70,6 @@ void ZDRIOFlattenScene(ZDRScene* scene, ZDRLibrary* library, uint64_t videoMemor
     ZDRNodeSetName(merged, "nodeFromflattenedMesh"_hb);
     placeAt(merged, ZDRNodeGetWorldMatrix(root));
     ZDRNodeSetGeometry(merged, geometry);
-    append(merged);
+    ZDRNodeAddChildNode(newRoot, merged);
     ZDRSceneSetRootNode(scene, newRoot);
 }

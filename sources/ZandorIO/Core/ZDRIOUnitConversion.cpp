@@ -415,11 +415,8 @@ static void turnTree(ZDRNode* root, const ZDRMatrix4x4& turn)
     auto turned = ZDRNodeCreate();
     ZDRTransformsSetTransformMatrix(ZDRNodeGetTransform(turned), inRoot);
     ZDRNodeAddChildNode(root, turned);
-    ZDRNode* last = nullptr;
-    for (ZDRNode* child : children) {
-        ZDRNodeInsertChildNodeAfterChild(turned, child, last);
-        last = child;
-    }
+    for (ZDRNode* child : children)
+        ZDRNodeAddChildNode(turned, child);
     moveAttachments(root, turned);
     replaceJoint(root, turned);
 }

@@ -216,10 +216,9 @@ ZDRLight* ZDRIO_COLLADA_ReadLight(domLight* light, bool lookUpOnly, ZDRIOCollada
 
 // Nodes
 
-// The new node, which its parent and the library hold. It follows `previous` among the children of
-// the parent, or comes first. Null, after a warning, for one that the tree has no room for.
-ZDRNode* ZDRIO_COLLADA_ReadNode(
-    domNode* element, ZDRNode* parent, ZDRNode* previous, ZDRIOColladaImport& import);
+// The new node, which its parent and the library hold. Null, after a warning, for one that the tree
+// has no room for.
+ZDRNode* ZDRIO_COLLADA_ReadNode(domNode* element, ZDRNode* parent, ZDRIOColladaImport& import);
 void ZDRIO_COLLADA_ReadNodeTransforms(
     domNode* element, ZDRNode* node, const ZDRIOColladaImport& import);
 // All transformation elements. `isDecomposable`, if given, tells whether one translation, rotation
@@ -232,8 +231,8 @@ HBRef<ZDRTransformsArray> ZDRIO_COLLADA_CreateTransformsArray(
 // Gives the node a copy of what the controller deforms, also when it can't be deformed.
 void ZDRIO_COLLADA_ReadInstanceController(
     domInstance_controller* instance, ZDRNode* node, ZDRIOColladaImport& import);
-// Reads the skeletons that the scene itself doesn't show into the root, after its last child.
-void ZDRIO_COLLADA_ReadMissingSkeletons(ZDRNode* root, ZDRNode* last, ZDRIOColladaImport& import);
+// Reads the skeletons that the scene itself doesn't show into the root.
+void ZDRIO_COLLADA_ReadMissingSkeletons(ZDRNode* root, ZDRIOColladaImport& import);
 // Finds the joints of all skins.
 void ZDRIO_COLLADA_FinalizeSkinners(ZDRNode* root, ZDRIOColladaImport& import);
 

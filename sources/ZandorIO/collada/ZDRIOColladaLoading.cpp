@@ -243,12 +243,9 @@ static HBRef<ZDRScene> readScene(
     readLibraries(import);
     auto root = ZDRNodeCreate();
     auto& nodes = visualScene->getNode_array();
-    ZDRNode* last = nullptr;
-    for (size_t i = 0; i < nodes.getCount(); i++) {
-        if (auto node = ZDRIO_COLLADA_ReadNode(nodes[i], root, last, import))
-            last = node;
-    }
-    ZDRIO_COLLADA_ReadMissingSkeletons(root, last, import);
+    for (size_t i = 0; i < nodes.getCount(); i++)
+        ZDRIO_COLLADA_ReadNode(nodes[i], root, import);
+    ZDRIO_COLLADA_ReadMissingSkeletons(root, import);
     ZDRSceneSetRootNode(scene, root);
     readAnimations(scene, import);
     if (!import.isOn(kZDRIOSceneSourceStrictConformance))

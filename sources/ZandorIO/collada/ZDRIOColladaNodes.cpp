@@ -69,7 +69,6 @@ struct NodeReader {
     domNode* element;
     HBRef<ZDRNode> node;
     ZDRIOColladaImport& import;
-    ZDRNode* lastChild = nullptr; // to append without it walks all children
 
     void readExtras(ZDRNode* parent);
     void readLightmapInfo(ZDRNode* parent);
@@ -77,7 +76,6 @@ struct NodeReader {
     void readInstances(const Instances& instances, Attach&& attach);
     void readController();
     void readKernels();
-    void readChild(domNode* child);
     void readChildren();
 };
 
@@ -125,8 +123,7 @@ void NodeReader::readInstances(const Instances& instances, Attach&& attach)
             continue;
         std::string name = getAttribute(target, "name");
         ZDRNodeSetName(owner, copyText(name.empty() ? getAttribute(target, "id") : name).get());
-        ZDRNodeInsertChildNodeAfterChild(node, owner, lastChild);
-        lastChild = owner;
+        ZDRNodeAddChildNode(node, owner);
         import.instancedNodeCount += import.nodes[element].size() > 1;
     }
 }
@@ -160,21 +157,15 @@ void NodeReader::readKernels()
         ZDRIO_COLLADA_ReadOverrideInput(input, node, import);
 }
 
-void NodeReader::readChild(domNode* child)
-{
-    if (auto made = ZDRIO_COLLADA_ReadNode(child, node, lastChild, import))
-        lastChild = made;
-}
-
 void NodeReader::readChildren()
 {
     auto& children = element->getNode_array();
     for (size_t i = 0; i < children.getCount(); i++)
-        readChild(children[i]);
+        ZDRIO_COLLADA_ReadNode(children[i], node, import);
     auto& instances = element->getInstance_node_array();
     for (size_t i = 0; i < instances.getCount(); i++) {
         if (auto target = resolve<domNode>(instances[i]->getUrl()))
-            readChild(target);
+            ZDRIO_COLLADA_ReadNode(target, node, import);
         else
             ZDRIOLogWarn("Could not create an instance_node, no URL specified. Please check the "
                          "document for consistency.");
@@ -198,8 +189,7 @@ static bool hasRoom(domNode* element, ZDRIOColladaImport& import)
     return !reason;
 }
 
-ZDRNode* ZDRIO_COLLADA_ReadNode(
-    domNode* element, ZDRNode* parent, ZDRNode* previous, ZDRIOColladaImport& import)
+ZDRNode* ZDRIO_COLLADA_ReadNode(domNode* element, ZDRNode* parent, ZDRIOColladaImport& import)
 {
     if (!hasRoom(element, import))
         return nullptr;
@@ -243,7 +233,7 @@ ZDRNode* ZDRIO_COLLADA_ReadNode(
         reader.readKernels();
     reader.readChildren();
     if (parent)
-        ZDRNodeInsertChildNodeAfterChild(parent, node, previous);
+        ZDRNodeAddChildNode(parent, node);
     import.openNodes.erase(element);
     return node;
 }

@@ -9,7 +9,7 @@
 
 using ZDRIOCollada::getAttribute;
 
-void ZDRIO_COLLADA_ReadMissingSkeletons(ZDRNode* root, ZDRNode* last, ZDRIOColladaImport& import)
+void ZDRIO_COLLADA_ReadMissingSkeletons(ZDRNode* root, ZDRIOColladaImport& import)
 {
     for (size_t i = 0; i < import.skinnedNodes.size(); i++) { // there can be more meanwhile
         auto skeletons = import.skinnedNodes[i].skeletons;
@@ -18,8 +18,7 @@ void ZDRIO_COLLADA_ReadMissingSkeletons(ZDRNode* root, ZDRNode* last, ZDRIOColla
                 continue;
             while (auto parent = daeSafeCast<domNode>(element->getParent()))
                 element = parent;
-            if (auto node = ZDRIO_COLLADA_ReadNode(element, root, last, import))
-                last = node;
+            ZDRIO_COLLADA_ReadNode(element, root, import);
         }
     }
 }

@@ -193,13 +193,9 @@ HBRef<ZDRNode> ZDRNodeCreateCopy(ZDRNode* node, bool recursive)
 {
     auto copy = ZDRNodeCreate();
     ZDRNodeCopyNode(node, copy);
-    ZDRNode* last = nullptr;
     for (ZDRNode* child = recursive ? node->firstChild.get() : nullptr; child;
-         child = child->nextSibling) {
-        auto childCopy = ZDRNodeCreateCopy(child, true);
-        ZDRNodeInsertChildNodeAfterChild(copy, childCopy, last);
-        last = childCopy;
-    }
+         child = child->nextSibling)
+        ZDRNodeAddChildNode(copy, ZDRNodeCreateCopy(child, true).get());
     return copy;
 }
 
@@ -327,6 +323,8 @@ static void insert(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
     HBRef<ZDRNode>& link = linkAfter(parent, previous);
     child->nextSibling = std::move(link);
     link = std::move(taken);
+    if (!child->nextSibling)
+        parent->lastChild = child;
 
     child->parent = parent;
     ZDRNodeTransformDidChange(child);
@@ -339,25 +337,17 @@ static void insert(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
     ZDRNodeUpdateVisibility(child, ZDRNodeAppearance::Shown);
 }
 
-static ZDRNode* lastChildOf(const ZDRNode* node)
-{
-    ZDRNode* last = node->firstChild;
-    while (last && last->nextSibling)
-        last = last->nextSibling;
-    return last;
-}
-
 void ZDRNodeAddChildNode(ZDRNode* parent, ZDRNode* child)
 {
     auto taken = takeForParent(parent, child);
-    insert(parent, std::move(taken), lastChildOf(parent));
+    insert(parent, std::move(taken), parent->lastChild);
 }
 
 void ZDRNodeInsertChildNodeAtIndex(ZDRNode* parent, ZDRNode* child, uint32_t index)
 {
     auto taken = takeForParent(parent, child);
     ZDRNode* previous = index ? ZDRNodeGetChildNodeAtIndex(parent, index - 1) : nullptr;
-    insert(parent, std::move(taken), index && !previous ? lastChildOf(parent) : previous);
+    insert(parent, std::move(taken), index && !previous ? parent->lastChild : previous);
 }
 
 void ZDRNodeInsertChildNodeAfterChild(ZDRNode* parent, ZDRNode* child, ZDRNode* previous)
@@ -378,6 +368,8 @@ void ZDRNodeRemoveFromParentNode(ZDRNode* node)
     HBRef<ZDRNode>& link = linkAfter(parent, previous);
     HBRef<ZDRNode> kept = std::move(link);
     link = std::move(node->nextSibling);
+    if (!link)
+        parent->lastChild = previous;
 
     forgetParent(node);
     ZDRNodeMarkBoxesDirty(parent, false);

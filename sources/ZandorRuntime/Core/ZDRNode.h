@@ -74,6 +74,7 @@ struct ZDRNode : ZDREntity {
         ZDRAABB box; // of the node and its descendants, or of a leaf, in its own space
     };
     std::unique_ptr<ZDRNodeLODTable, ZDRFreed> levelOfDetailTable; // null without levels
+    ZDRNode* lastChild = nullptr;                                  // not retained
 
 protected:
     ZDRNode();
@@ -104,8 +105,7 @@ int32_t ZDRNodeGetIndexOfChildNode(const ZDRNode* node, const ZDRNode* child); /
 bool ZDRNodeHasChildNode(const ZDRNode* node, const ZDRNode* other); // or any descendant, or itself
 int32_t ZDRNodeGetDepth(const ZDRNode* node);                        // 1 for a root
 
-// Appending walks all children. Who adds many keeps the last one and inserts after it. A child that
-// moves within its parent is not counted in the index.
+// A child that moves within its parent is not counted in the index.
 void ZDRNodeAddChildNode(ZDRNode* parent, ZDRNode* child);
 void ZDRNodeInsertChildNodeAtIndex(ZDRNode* parent, ZDRNode* child, uint32_t index);
 void ZDRNodeInsertChildNodeAfterChild(ZDRNode* parent, ZDRNode* child, ZDRNode* previous);

@@ -122,13 +122,9 @@ public:
             return nullptr;
         }
         auto children = list->get<HBArray>("childs"_hb);
-        ZDRNode* last = nullptr;
         for (int64_t i = 0; children && i < children->count(); i++) {
-            ZDRNode* child = build(children->at(i), depth + 1);
-            if (!child)
-                continue;
-            ZDRNodeInsertChildNodeAfterChild(node, child, last);
-            last = child;
+            if (ZDRNode* child = build(children->at(i), depth + 1))
+                ZDRNodeAddChildNode(node, child);
         }
         return node;
     }

@@ -60,7 +60,6 @@ private:
     HBRef<ZDRGeometry> geometry;
     HBRef<ZDRMesh> mesh;
     HBRef<ZDRNode> container;
-    ZDRNode* lastPart = nullptr;
     int64_t partCount = 0;
     size_t maximumVertexCount;
 
@@ -181,11 +180,7 @@ void Splitter::finishPart(int64_t element)
     ZDRNodeSetName(part,
         HBStringCreateWithFormat("%@-split%ld", ZDRNodeGetName(container), partCount++).get());
     ZDRNodeSetGeometry(part, createPartGeometry(element).get());
-    if (lastPart)
-        ZDRNodeInsertChildNodeAfterChild(container, part, lastPart);
-    else
-        ZDRNodeAddChildNode(container, part);
-    lastPart = part;
+    ZDRNodeAddChildNode(container, part);
     forgetVerticesFrom(0);
     indexes.clear();
 }

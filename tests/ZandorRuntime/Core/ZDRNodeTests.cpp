@@ -126,6 +126,11 @@ TEST(ZDRNode, LeavesItsParentForAnotherOne)
     for (ZDRNode* previous : {y.get(), x.get()}) // the second one is itself
         ZDRNodeInsertChildNodeAfterChild(a, x, previous);
     EXPECT_EQ(childrenOf(a), (Nodes{y, x, z}));
+    ZDRNodeAddChildNode(b, z); // the last one
+    ZDRNodeAddChildNode(b, y);
+    ZDRNodeAddChildNode(a, z);
+    EXPECT_EQ(childrenOf(a), (Nodes{x, z}));
+    EXPECT_EQ(childrenOf(b), Nodes{y});
 }
 
 TEST(ZDRNode, IsNotPutBelowItself)
