@@ -1,8 +1,11 @@
 // Opening large COLLADA documents, beside assimp, and its lists of numbers, beside std::from_chars.
 
-#include "Host/Base/HBClock.h"
 #include "Host/Base/HBData.h"
+#include "Host/Base/HBNumber.h"
+#include "ProcessorTime.h"
+#include "ZandorIO/Core/ZDRIOImport.h"
 #include "ZandorIO/ZDRSceneSource.h"
+#include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorIO/collada/ZDRIOColladaTypesInternal.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 
@@ -178,33 +181,103 @@ static void OpenEmptyNodes(benchmark::State& state)
 }
 BENCHMARK(OpenEmptyNodes)->Arg(30000)->Arg(300000)->Unit(benchmark::kMillisecond);
 
-// Nodes side by side that show one mesh. "reading" is the time from the parsed document to the
-// scene, divided by that of parsing.
-static void OpenInstances(benchmark::State& state)
+// What it takes to open a document: its text, and everything from there to the scene. Then other
+// units and axes.
+struct Opening {
+    Fastest parsing, reading, converting;
+
+    explicit Opening(const std::string& text)
+        : data(HBDataCreate(text.data(), int64_t(text.size())))
+    {
+    }
+
+    bool measure()
+    {
+        double start = processorTime(), parsed = start, read = start;
+        auto source = ZDRSceneSourceCreateWithData(data);
+        auto scene = ZDRSceneSourceCreateSceneAtIndex(
+            source, 0, nullptr, [&](float progress, ZDRSceneSourceStatus, HBError*, bool*) {
+                if (progress == 0.5f)
+                    parsed = processorTime();
+                if (progress == 1)
+                    read = processorTime();
+            });
+        if (!scene)
+            return false;
+        parsing.add(parsed - start);
+        reading.add(read - parsed);
+        ZDRSceneSetUpAxis(scene, {0, 0, 1});
+        auto options = HBDictionaryCreate({{kZDRIOSceneSourceConvertToYUpIfNeeded, kHBTrue},
+            {kZDRIOSceneSourceConvertToUnit, HBNumberCreate(0.01f).get()}});
+        start = processorTime();
+        ZDRIOFinalizeLoadScene(scene, source->library, options, nullptr);
+        converting.add(processorTime() - start);
+        return true;
+    }
+
+private:
+    HBRef<HBData> data;
+};
+
+// Nodes side by side that show one mesh.
+static std::string makeInstances(int64_t count)
 {
     std::string nodes;
-    for (int64_t i = 0; i < state.range(0); i++)
+    for (int64_t i = 0; i < count; i++)
         nodes += "<node id=\"n" + std::to_string(i)
             + "\"><translate>1 2 3</translate><rotate>0 1 0 30</rotate><instance_geometry "
               "url=\"#g\"/></node>";
-    auto text = makeDocument(makeField("g", 1, 1), nodes);
-    auto data = HBDataCreate(text.data(), int64_t(text.size()));
-    double parsing = 0, reading = 0;
-    for (auto _ : state) {
-        double start = HBClockNow(), parsed = start;
-        auto scene = ZDRSceneSourceCreateSceneAtIndex(ZDRSceneSourceCreateWithData(data).get(), 0,
-            nullptr, [&](float progress, ZDRSceneSourceStatus, HBError*, bool*) {
-                if (progress == 0.5f)
-                    parsed = HBClockNow();
-            });
-        if (!scene)
-            return state.SkipWithError("no scene");
-        parsing += parsed - start;
-        reading += HBClockNow() - parsed;
-    }
-    state.counters["reading"] = reading / parsing;
+    return makeDocument(makeField("g", 1, 1), nodes);
 }
-BENCHMARK(OpenInstances)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
+
+// "reading" is compared with parsing, the others with a tenth of the nodes.
+static void OpenInstances(benchmark::State& state)
+{
+    Opening all(makeInstances(state.range(0))), tenth(makeInstances(state.range(0) / 10));
+    for (auto _ : state) {
+        if (!all.measure() || !tenth.measure())
+            return state.SkipWithError("no scene");
+    }
+    state.counters["reading"] = all.reading.time / all.parsing.time;
+    state.counters["reading growth"] = all.reading.time / tenth.reading.time;
+    state.counters["converting growth"] = all.converting.time / tenth.converting.time;
+}
+BENCHMARK(OpenInstances)->Arg(10000)->Arg(100000)->Iterations(5)->Unit(benchmark::kMillisecond);
+
+// Each moves a node of its own, with 100 keys.
+static void OpenAnimations(benchmark::State& state)
+{
+    std::string nodes, animations = "</library_geometries><library_animations>";
+    for (int64_t i = 0; i < state.range(0); i++) {
+        std::string id = std::to_string(i);
+        nodes += "<node id=\"n" + id + "\"><translate sid=\"t\">1 2 3</translate></node>";
+        std::vector<double> times, values;
+        for (int key = 0; key < 100; key++) {
+            times.push_back(key / 30.);
+            values.push_back(std::sin(key * 0.1));
+        }
+        std::string modes;
+        for (int key = 0; key < 100; key++)
+            modes += "LINEAR ";
+        animations += "<animation id=\"a" + id + "\">" + makeSource("t" + id, 1, times)
+            + makeSource("v" + id, 1, values) + "<source id=\"m" + id + "\"><Name_array id=\"m" + id
+            + "a\" count=\"100\">" + modes + "</Name_array><technique_common><accessor source=\"#m"
+            + id + "a\" count=\"100\" stride=\"1\"><param name=\"INTERPOLATION\" "
+            + "type=\"name\"/></accessor></technique_common></source><sampler id=\"s" + id
+            + "\"><input semantic=\"INPUT\" source=\"#t" + id
+            + "\"/><input semantic=\"OUTPUT\" source=\"#v" + id
+            + "\"/><input semantic=\"INTERPOLATION\" source=\"#m" + id
+            + "\"/></sampler><channel source=\"#s" + id + "\" target=\"n" + id
+            + "/t.X\"/></animation>";
+    }
+    Opening opening(makeDocument(animations + "</library_animations><library_geometries>", nodes));
+    for (auto _ : state) {
+        if (!opening.measure())
+            return state.SkipWithError("no scene");
+    }
+    state.counters["reading"] = opening.reading.time / opening.parsing.time;
+}
+BENCHMARK(OpenAnimations)->Arg(1000)->Iterations(20)->Unit(benchmark::kMillisecond);
 
 // Old tools write a list of indices for each polygon.
 static void OpenPolygons(benchmark::State& state)

@@ -2,6 +2,7 @@
 // lines here.
 
 #include "ZandorIO/Core/ZDRIOImport.h"
+#include "ZandorIO/Core/ZDRIOLog.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
@@ -57,9 +58,10 @@ bool ZDRIO_COLLADA_WriteScene(ZDRScene*, HBURL*, ZDRLibrary*, HBDictionary*, HBO
     const ZDRSceneExportProgressBlock& block)
 {
     bool stop = false;
+    auto reason = "COLLADA documents cannot be written yet"_hb;
+    ZDRIOLogErr("failed to write scene : %@", reason);
     if (block)
-        block(0, ZDRErrorCreate(0, "COLLADA documents cannot be written yet"_hb, nullptr).get(),
-            &stop);
+        block(0, ZDRErrorCreate(0, reason, nullptr).get(), &stop);
     return false;
 }
 HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage*, HBURL*, HBObject*)

@@ -9,6 +9,7 @@
 #include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 
+#include <algorithm>
 #include <cstdio>
 
 constinit HBClass kZDRSceneSourceContextClass{
@@ -150,16 +151,41 @@ static ZDRSceneSourceFileFormat formatOfURL(const HBURL* url, HBRef<HBError>* er
     return ZDRSceneSourceFileFormatUnknown;
 }
 
+// A comment, or one of the words that begin a statement there.
+static bool beginsLikeAWavefrontFile(std::string_view text)
+{
+    static constexpr std::string_view kBlanks = " \t\r\n", kByteOrderMark = "\xEF\xBB\xBF";
+    static constexpr std::string_view kWords[] = {
+        "v", "vt", "vn", "f", "g", "o", "s", "mtllib", "usemtl"};
+    if (text.starts_with(kByteOrderMark))
+        text.remove_prefix(kByteOrderMark.size());
+    text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
+    auto word = text.substr(0, text.find_first_of(kBlanks));
+    return word.starts_with('#') || std::ranges::find(kWords, word) != std::end(kWords);
+}
+
+// Documents from the web have the extension of their URL, others only what they begin with.
+static ZDRSceneSourceFileFormat formatOfData(const HBData* data, const HBURL* url)
+{
+    std::string_view text(reinterpret_cast<const char*>(data->bytes()), size_t(data->length()));
+    auto extension = url ? url->copyPathExtension() : nullptr;
+    auto hasExtension = [&](HBString* name) {
+        return extension && extension->equalsIgnoringCase(name->text());
+    };
+    if (text.starts_with(kArchiveStart) || hasExtension(kZDRIOSceneSourceZDRFormat))
+        return ZDRSceneSourceFileFormatArchive;
+    return hasExtension("obj"_hb) || beginsLikeAWavefrontFile(text)
+        ? ZDRSceneSourceFileFormatOBJ
+        : ZDRSceneSourceFileFormatCOLLADA;
+}
+
 ZDRSceneSourceFileFormat ZDRSceneSourceGetFileFormat(
     const ZDRSceneSource* source, HBRef<HBError>* error)
 {
     if (error)
         *error = nullptr;
-    if (const HBData* data = source->data) {
-        std::string_view text(reinterpret_cast<const char*>(data->bytes()), size_t(data->length()));
-        return text.starts_with(kArchiveStart) ? ZDRSceneSourceFileFormatArchive
-                                               : ZDRSceneSourceFileFormatCOLLADA;
-    }
+    if (const HBData* data = source->data)
+        return formatOfData(data, source->url);
     return source->url ? formatOfURL(source->url, error) : ZDRSceneSourceFileFormatUnknown;
 }
 
@@ -213,6 +239,19 @@ HBRef<HBMutableDictionary> ZDRIOCreateImportContextFromOptions(
 
 static constinit HBMutex loadingMutex{"loading", HBLockPlace::Loading};
 
+static HBRef<ZDRScene> loadWavefrontFile(
+    ZDRSceneSource* source, HBDictionary* options, const ZDRSceneSourceStatusBlock& block)
+{
+    if (options && HBIsTrue(options->get(kZDRIOSceneSourceCheckConsistency))) {
+        auto reason = HBLocalizedString("OBJ are ignored if check-consistency is turned on"_hb);
+        ZDRSceneSourceReportError(
+            block, 1, ZDRSceneSourceCreateError(kZDRErrorUnknownFormat, reason).get());
+        return nullptr;
+    }
+    return ZDRIO_OBJ_LoadScene(
+        source->url, source->data, source->library, options, block, source->properties);
+}
+
 static HBRef<ZDRScene> loadFromURL(ZDRSceneSource* source, ZDRSceneSourceFileFormat format,
     HBDictionary* options, const ZDRSceneSourceStatusBlock& block)
 {
@@ -224,14 +263,7 @@ static HBRef<ZDRScene> loadFromURL(ZDRSceneSource* source, ZDRSceneSourceFileFor
     case ZDRSceneSourceFileFormatArchive:
         return ZDRIOCreateSceneAtURL(url, source, source->library, options, block);
     case ZDRSceneSourceFileFormatOBJ:
-        if (options && HBIsTrue(options->get(kZDRIOSceneSourceCheckConsistency))) {
-            auto reason = HBLocalizedString("OBJ are ignored if check-consistency is turned on"_hb);
-            ZDRSceneSourceReportError(
-                block, 1, ZDRSceneSourceCreateError(kZDRErrorUnknownFormat, reason).get());
-            return nullptr;
-        }
-        return ZDRIO_OBJ_LoadScene(
-            source->url, source->library, options, block, source->properties);
+        return loadWavefrontFile(source, options, block);
     case ZDRSceneSourceFileFormatUnknown:
         break;
     }
@@ -241,6 +273,8 @@ static HBRef<ZDRScene> loadFromURL(ZDRSceneSource* source, ZDRSceneSourceFileFor
 static HBRef<ZDRScene> loadFromData(ZDRSceneSource* source, ZDRSceneSourceFileFormat format,
     HBDictionary* options, const ZDRSceneSourceStatusBlock& block)
 {
+    if (format == ZDRSceneSourceFileFormatOBJ)
+        return loadWavefrontFile(source, options, block);
     if (format != ZDRSceneSourceFileFormatArchive)
         return ZDRIO_COLLADA_LoadScene(
             source->url, source->data, source->library, options, block, source->properties);

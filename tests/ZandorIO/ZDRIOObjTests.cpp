@@ -1,10 +1,14 @@
 #include "ZandorKit/Vorlane.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 
 #include "LogLines.h"
+#include "PictureFiles.h"
 #include "TemporaryFolder.h"
+
+#include <random>
 
 static HBRef<ZDRGeometry> load(const TemporaryFolder& folder, const std::string& text)
 {
@@ -53,6 +57,37 @@ TEST(ZDRIOObj, GivesEachMaterialOfAGroupItsElement)
         0.5f);
 }
 
+// Libraries as tools write them: in any place, named again for each object, with other kinds of
+// maps.
+TEST(ZDRIOObj, FindsMaterialsAndPicturesBesideTheDocument)
+{
+    TemporaryFolder folder;
+    auto picture = encodeBlackPicture("png", 8, 4);
+    folder.write("maps/a wooden box.png", {picture.begin(), picture.end()});
+    folder.write("parts/wood.mtl",
+        "newmtl W\xFCrfel\nKd 1 0 0\nmap_Kd -clamp on -o 1 1 1 -imfchan m ..\\maps\\a wooden "
+        "box.png\n"
+        "norm bumps.png\nNs 100\n");
+    folder.write("other.mtl", "newmtl other\nKd 0 0 1\n");
+    LogLines log;
+    auto geometry = load(folder,
+        kSquare
+            + "usemtl W\xFCrfel\nf 1 2 3\nmtllib other.mtl C:\\work\\wood.mtl\nmtllib "
+              "parts\\wood.mtl\nusemtl other\nf 1 3 4\nmtllib other.mtl\nusemtl none\nf 1 2 4\n");
+    ASSERT_TRUE(geometry);
+    ASSERT_EQ(ZDRGeometryGetMaterialsAndBindInfoCount(geometry), 3);
+    std::string names;
+    for (int i : {0, 1, 2})
+        names += HBFormat("%@ ", ZDRMaterialGetName(ZDRGeometryGetMaterialAtIndex(geometry, i)));
+    EXPECT_EQ(names, "W\u00FCrfel other default ");
+    auto wood = ZDRMaterialGetCommonProfile(ZDRGeometryGetMaterialAtIndex(geometry, 0));
+    auto image = ZDREffectCommonProfileGetImage(wood, kZDREffectPropertyDiffuse);
+    ASSERT_TRUE(image);
+    EXPECT_EQ(ZDRImageGetSize(image).x, 8);
+    EXPECT_EQ(ZDREffectCommonProfileGetFloatProperty(wood, 8), 0.1f);
+    EXPECT_EQ(log.take().size(), 1u); // "none"
+}
+
 TEST(ZDRIOObj, ReadsWhatOtherProgramsWrite)
 {
     TemporaryFolder folder;
@@ -63,6 +98,8 @@ TEST(ZDRIOObj, ReadsWhatOtherProgramsWrite)
         area("v 0 0 0\nv 2 0 0\nv 2 1 0\nv 1 1 0\nv 1 2 0\nv 0 2 0\nf 1 2 3 4 5 6\n"), 3, 1e-6);
     EXPECT_NEAR(area(kSquare + "f -4 -3 -2 \\\n-1"), 1, 1e-6);
     EXPECT_NEAR(area(kSquare + "f 1 2\nf 1 2 3 4"), 1, 1e-6);
+    EXPECT_NEAR(area(kSquare + "vt 0 0\nf 1/ 2/ 3/ 4/"), 1, 1e-6);
+    EXPECT_NEAR(area("\xEF\xBB\xBF" + kSquare + "f 0 2 3 99"), 1, 1e-6); // the first and the last
     for (const char* end : {"\n", "\r\n", "\r"}) {
         std::string text = "v +1 1.5E1\t-2e-1 0.5 0.5 0.5\nv 0 0 0\nv 1 0 0\nf 1 2 3\n";
         for (size_t at = 0; (at = text.find('\n', at)) != text.npos; at += strlen(end))
@@ -90,22 +127,60 @@ TEST(ZDRIOObj, JoinsEqualCornersAndGivesFacesTheirOwnNormals)
     EXPECT_EQ(ZDRVertexReader(coordinates).vector2(0), (ZDRVector2{0.25, 0.25}));
 }
 
-TEST(ZDRIOObj, SaysWhatIsWrong)
+TEST(ZDRIOObj, KeepsPositionsAsTheyAreWhenCornersHaveNothingElse)
 {
     TemporaryFolder folder;
-    HBRef<HBError> error;
-    auto load = [&](const std::string& path) {
-        error = nullptr;
-        return VORScene::sceneWithURL(HBURLCreateWithFileSystemPath(path), nullptr, &error);
-    };
-    EXPECT_FALSE(load(folder / "missing.obj"));
-    EXPECT_TRUE(error);
-    EXPECT_FALSE(load(folder.write("empty.obj", "# nothing\n")));
-    EXPECT_TRUE(error);
-    std::string text = kSquare + "vt 0 0\nvn 0 0 1\nusemtl a\nf 1/1/1 2/1/1 3/1/1 4/1/1\n";
-    for (size_t i = 0; i < text.size() * 8; i += 5) {
-        std::string damaged = text;
-        damaged[i / 8] = char(damaged[i / 8] ^ 1 << i % 8);
-        load(folder.write("damaged.obj", damaged)); // a scene or an error
+    auto geometry = load(folder, kSquare + "f 4 1 3\n");
+    ASSERT_TRUE(geometry);
+    ZDRMesh* mesh = ZDRGeometryGetMesh(geometry);
+    EXPECT_EQ(ZDRMeshSourceGetCount(ZDRMeshGetVertices(mesh)), 4);
+    EXPECT_EQ(indexesOf(ZDRMeshGetElementAtIndex(mesh, 0)), (Indexes{3, 0, 2}));
+}
+
+// The tip of a cone, or all corners of a star.
+TEST(ZDRIOObj, JoinsCornersOfAPositionWithManyNormals)
+{
+    std::string text = kSquare, faces;
+    for (int i = 1; i <= 100; i++) {
+        text += "vn " + std::to_string(i) + " 0 0\n";
+        faces += HBFormat("f 1//%d 2//1 3//1\n", i);
     }
+    TemporaryFolder folder;
+    auto geometry = load(folder, text + faces + faces);
+    ASSERT_TRUE(geometry);
+    ZDRMesh* mesh = ZDRGeometryGetMesh(geometry);
+    EXPECT_EQ(ZDRMeshSourceGetCount(ZDRMeshGetVertices(mesh)), 102);
+    ZDRVertexReader normals(ZDRMeshGetNormals(mesh));
+    auto corners = indexesOf(ZDRMeshGetElementAtIndex(mesh, 0));
+    ASSERT_EQ(corners.size(), 600u);
+    for (size_t i = 0; i < 200; i++)
+        EXPECT_EQ(normals.vector3(corners[3 * i]).x, double(i % 100 + 1));
+}
+
+TEST(ZDRIOObj, SurvivesDamage)
+{
+    TemporaryFolder folder;
+    folder.write("paint.mtl", "newmtl a\nKd 1 0 0\n");
+    const std::string text = "mtllib paint.mtl\n" + kSquare
+        + "vt 0 0\nvn 0 0 1\ng one\nusemtl a\nf 1/1/1 2/1/1 3/1/1 4/1/1\nf -1 -2 -3 \\\n-4\n";
+    static constexpr const char* kWords[] = {
+        "", "-1", "0", "4294967296", "99999999999999999999", "1e300", "nan", "/", "\n", "f ", "v "};
+    uint32_t seed = std::random_device()();
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    int scenes = 0;
+    LogLines log;
+    for (int i = 0; i < 500; i++) {
+        std::string damaged = text;
+        for (size_t count = 1 + random() % 4; count; count--)
+            damaged.replace(
+                random() % damaged.size(), random() % 6, kWords[random() % std::size(kWords)]);
+        HBRef<HBError> error;
+        auto url = HBURLCreateWithFileSystemPath(folder.write("damaged.obj", damaged));
+        auto scene = VORScene::sceneWithURL(url, nullptr, &error);
+        EXPECT_NE(!scene, !error) << damaged;
+        scenes += scene != nullptr;
+        log.take();
+    }
+    EXPECT_GT(scenes, 100);
 }

@@ -2,116 +2,75 @@
 
 #include "Host/Base/HBTable.h"
 #include "ZandorIO/Core/ZDRIOImport.h"
-#include "ZandorIO/Core/ZDRIOLog.h"
 #include "ZandorIO/Core/ZDRIOPolygon.h"
 #include "ZandorIO/Core/ZDRIOURLLoading.h"
+#include "ZandorIO/Obj/ZDRIOObjMaterialsInternal.h"
+#include "ZandorIO/Obj/ZDRIOObjStatementsInternal.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
-#include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
-#include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include <algorithm>
-#include <charconv>
 
 namespace {
 
-// Reads one statement after the other. A backslash at the end of a line takes the next one along.
-class Statements {
-public:
-    explicit Statements(const HBData* data)
-        : at(reinterpret_cast<const char*>(data->bytes()))
-        , end(at + data->length())
-    {
-    }
-
-    // The first word of the next line that has one; empty at the end.
-    std::string_view next()
-    {
-        for (;;) {
-            while (at != end && !isLineEnd())
-                at++;
-            while (at != end && isLineEnd())
-                at++;
-            auto word = readWord();
-            if (!word.empty() || at == end)
-                return word;
-        }
-    }
-    std::string_view first()
-    {
-        auto word = readWord();
-        return word.empty() && at != end ? next() : word;
-    }
-
-    std::string_view readWord()
-    {
-        skipBlanks();
-        const char* start = at;
-        while (at != end && !isLineEnd() && *at != ' ' && *at != '\t')
-            at++;
-        return {start, size_t(at - start)};
-    }
-
-    // With the blanks before it.
-    std::string_view readRest()
-    {
-        const char* start = at;
-        while (at != end && !isLineEnd())
-            at++;
-        return {start, size_t(at - start)};
-    }
-
-    template <class T> bool readNumber(T* number)
-    {
-        skipBlanks();
-        const char* start = at != end && *at == '+' ? at + 1 : at;
-        auto [stop, failure] = std::from_chars(start, end, *number);
-        if (stop == start)
-            return false;
-        if (failure != std::errc())
-            *number = 0; // larger than anything that can be shown
-        at = stop;
-        return true;
-    }
-
-    bool skip(char c)
-    {
-        bool isThere = at != end && *at == c;
-        at += isThere;
-        return isThere;
-    }
-
-private:
-    bool isLineEnd() const { return *at == '\n' || *at == '\r' || !*at; }
-    void skipBlanks()
-    {
-        for (; at != end; at++) {
-            if (*at == '\\' && at + 1 != end && (at[1] == '\n' || at[1] == '\r'))
-                at += 1 + (at + 2 != end && at[1] == '\r' && at[2] == '\n');
-            else if (*at != ' ' && *at != '\t')
-                return;
-        }
-    }
-
-    const char* at;
-    const char* end;
-};
-
-struct Material {
-    std::string name = "default";
-    ZDRColor4 colors[4] = { // emission, ambient, diffuse, specular
-        {0, 0, 0, 1}, {0.2f, 0.2f, 0.2f, 1}, {0.8f, 0.8f, 0.8f, 1}, {0, 0, 0, 1}};
-    float shininess = 65;
-    HBRef<ZDRImage> image;
-};
+constexpr uint32_t kNone = ~0u;
 
 struct Corner {
-    int64_t position = -1, normal = -1, coordinate = -1; // -1: none
+    uint32_t position = 0, coordinate = 0, normal = kNone;
+    bool operator==(const Corner&) const = default;
 };
+
+struct CornersByValue {
+    static size_t hash(const Corner& corner)
+    {
+        return HBByValue::mix(uint64_t(corner.coordinate) << 32 | corner.normal) + corner.position;
+    }
+    static bool equal(const Corner& a, const Corner& b) { return a == b; }
+};
+
+// Each combination that corners have is one vertex.
+class Vertices {
+public:
+    void setPositionCount(size_t count) { chains.assign(count, kNone); }
+    uint32_t find(const Corner& corner);
+
+    struct Vertex {
+        Corner corner;
+        uint32_t next;
+    };
+    std::vector<Vertex> all;
+
+private:
+    // Those of one position, the last one first. Neighbours in a mesh lie near each other here,
+    // which a table doesn't do; it has those that a long chain leaves out.
+    static constexpr int kMaximumChainLength = 16;
+    std::vector<uint32_t> chains;
+    HBTable<Corner, uint32_t, CornersByValue> others;
+};
+
+uint32_t Vertices::find(const Corner& corner)
+{
+    uint32_t& chain = chains[corner.position];
+    int length = 0;
+    for (uint32_t i = chain; i != kNone; i = all[i].next, length++) {
+        if (all[i].corner == corner)
+            return i;
+    }
+    auto vertex = uint32_t(all.size());
+    if (length < kMaximumChainLength) {
+        all.push_back({corner, std::exchange(chain, vertex)});
+        return vertex;
+    }
+    if (const uint32_t* known = others.find(corner))
+        return *known;
+    others.set(corner, vertex);
+    all.push_back({corner, kNone});
+    return vertex;
+}
 
 // The faces of one group that show one material.
 struct Part {
@@ -119,71 +78,61 @@ struct Part {
     std::vector<uint32_t> indexes;
 };
 
+using Names = HBTable<std::string, size_t>; // each with its number
+
 class Reader {
 public:
-    Reader(HBURL* url, HBDictionary* options)
-        : url(url)
-        , context(ZDRIOCreateImportContextFromOptions(options, url))
+    Reader(const HBURL* url, const HBDictionary* options)
+        : materials(url, options)
     {
+        groups.set("default", 0);
+        usedMaterials.set("", 0); // before one is chosen
     }
 
     bool read(const HBData* data);
     HBRef<ZDRScene> createScene();
 
 private:
-    void readFace(Statements& text);
-    int64_t readIndex(Statements& text, int64_t count);
-    void readLibraries(std::string_view names);
-    bool readLibrary(std::string_view name);
-    HBRef<ZDRImage> readImage(std::string_view rest, const HBURL* library);
-    size_t findMaterial(std::string_view name) const;
-    size_t findGroup(std::string_view name);
+    void readFace(ZDRIOObjStatements& text);
+    bool canBeNumbered() const;
 
-    void triangulate();
-    void addTriangle(Part& part, const Corner& a, const Corner& b, const Corner& c);
-    uint32_t join(const Corner& corner);
-    Part& partFor(size_t group, size_t material);
+    // Then a corner has nothing else, and they are the vertices.
+    bool usesPositions() const { return normals.empty() && coordinates.empty(); }
     ZDRVector3 positionOf(const Corner& corner) const;
-    HBRef<ZDRMaterial> createMaterial(size_t index) const;
+    uint32_t addNormalOf(std::span<const Corner> face);
+    void completeCorners(std::span<Corner> face);
+    void addFace(std::span<Corner> face, std::vector<uint32_t>& indexes);
+    Part& partFor(size_t group, size_t material);
+    void createParts();
+    HBRef<HBMutableArray> createSources() const;
+    HBRef<ZDRGeometry> createGeometry() const;
 
-    HBURL* url;
-    HBRef<HBMutableDictionary> context;
     std::vector<float> positions, normals, coordinates;
     std::vector<Corner> corners;
-    struct Face {
-        size_t end; // in the list of corners
-        size_t group, material;
+    std::vector<uint32_t> faces; // how many corners each has
+    struct Run {                 // of faces with the same names
+        size_t group, material, faceCount;
     };
-    std::vector<Face> faces;
-    std::vector<std::string> groups{"default"};
-    std::vector<Material> materials; // the default one first; none without a library
-    HBTable<std::string, HBRef<ZDRImage>> images;
+    std::vector<Run> runs{{0, 0, 0}};
+    Names groups, usedMaterials;
     std::string objectName;
+    ZDRIOObjMaterials materials;
 
-    // Vertices that are corners: each combination once, in a chain for its position.
-    struct Joined {
-        int64_t normal, coordinate;
-        uint32_t vertex;
-        int64_t next;
-    };
-    std::vector<int64_t> chains;
-    std::vector<Joined> joined;
-    std::vector<float> outPositions, outNormals, outCoordinates;
+    size_t normalCount = 0; // of the document: faces without any add their own
+    Vertices vertices;
     std::vector<Part> parts;
+    HBTable<uint64_t, size_t> partNumbers; // by group and material
+    std::vector<ZDRVector3> places;
+    std::vector<uint32_t> triangles;
 };
 
-std::string_view withoutBlanks(std::string_view text)
+size_t numberOf(Names& names, std::string_view name)
 {
-    size_t first = text.find_first_not_of(" \t"), last = text.find_last_not_of(" \t");
-    return first == text.npos ? std::string_view() : text.substr(first, last - first + 1);
-}
-
-template <size_t count> void readNumbers(Statements& text, float (&numbers)[count])
-{
-    for (float& number : numbers) {
-        if (!text.readNumber(&number))
-            return;
-    }
+    if (const size_t* known = names.find(name))
+        return *known;
+    size_t number = names.size();
+    names.set(std::string(name), number);
+    return number;
 }
 
 } // namespace
@@ -192,12 +141,12 @@ template <size_t count> void readNumbers(Statements& text, float (&numbers)[coun
 
 bool Reader::read(const HBData* data)
 {
-    Statements text(data);
-    size_t group = 0, material = 0;
-    for (auto word = text.first(); !word.empty(); word = text.next()) {
+    ZDRIOObjStatements text(data);
+    for (auto word = text.next(); !word.empty(); word = text.next()) {
+        Run run{runs.back().group, runs.back().material, 0};
         if (word[0] == 'v') {
             float numbers[3] = {};
-            readNumbers(text, numbers);
+            ZDRIOObjReadNumbers(text, numbers);
             if (word == "v") {
                 positions.insert(positions.end(), numbers, numbers + 3);
             } else if (word[1] == 'n') {
@@ -210,170 +159,53 @@ bool Reader::read(const HBData* data)
             }
         } else if (word[0] == 'f') {
             readFace(text);
-            faces.push_back({corners.size(), group, material});
         } else if (word[0] == 'g') {
-            group = findGroup(text.readRest());
+            run.group = numberOf(groups, text.readRest());
+            runs.push_back(run);
         } else if (word[0] == 'o') {
             objectName = text.readRest();
         } else if (word[0] == 'm') {
-            readLibraries(withoutBlanks(text.readRest()));
+            materials.readLibraries(ZDRIOObjWithoutBlanks(text.readRest()));
         } else if (word[0] == 'u') {
-            material = findMaterial(withoutBlanks(text.readRest()));
+            run.material = numberOf(usedMaterials, ZDRIOObjWithoutBlanks(text.readRest()));
+            runs.push_back(run);
         }
     }
-    return !positions.empty();
+    return !positions.empty() && canBeNumbered();
 }
 
-size_t Reader::findGroup(std::string_view name)
+bool Reader::canBeNumbered() const
 {
-    auto known = std::find(groups.begin(), groups.end(), name);
-    if (known == groups.end())
-        known = groups.insert(known, std::string(name));
-    return size_t(known - groups.begin());
-}
-
-size_t Reader::findMaterial(std::string_view name) const
-{
-    for (size_t i = 0; i < materials.size(); i++) {
-        if (materials[i].name == name)
-            return i;
-    }
-    ZDRIOLogWarn("ZDROBJFindMaterial():  can't find material \"%s\".\n", std::string(name));
-    return 0;
+    return std::max({positions.size(), corners.size(), normals.size() + faces.size()}) < kNone;
 }
 
 // From 1 on, or back from the last one so far. The number that is read last decides what is too
 // large.
-int64_t Reader::readIndex(Statements& text, int64_t count)
+static uint32_t indexFrom(int64_t number, size_t valueCount, size_t length)
 {
-    int64_t number = 0;
-    text.readNumber(&number);
-    return std::max<int64_t>(number < 0 ? count + number : number - 1, 0);
+    int64_t index = number < 0 ? int64_t(valueCount / length) + number : number - 1;
+    return uint32_t(std::clamp<int64_t>(index, 0, kNone - 1));
 }
 
-void Reader::readFace(Statements& text)
+void Reader::readFace(ZDRIOObjStatements& text)
 {
-    for (;;) {
-        int64_t number;
-        if (!text.readNumber(&number))
-            return;
+    size_t first = corners.size();
+    for (int64_t number; text.readNumber(&number);) {
         Corner corner;
-        auto count = int64_t(positions.size() / 3);
-        corner.position = std::max<int64_t>(number < 0 ? count + number : number - 1, 0);
+        corner.position = indexFrom(number, positions.size(), 3);
         if (text.skip('/')) {
-            if (!text.skip('/')) {
-                corner.coordinate = readIndex(text, int64_t(coordinates.size() / 2));
-                if (text.skip('/'))
-                    corner.normal = readIndex(text, int64_t(normals.size() / 3));
-            } else {
-                corner.normal = readIndex(text, int64_t(normals.size() / 3));
-            }
+            if (text.readNumberHere(&number))
+                corner.coordinate = indexFrom(number, coordinates.size(), 2);
+            if (text.skip('/') && text.readNumberHere(&number))
+                corner.normal = indexFrom(number, normals.size(), 3);
         }
         corners.push_back(corner);
     }
-}
-
-// Materials
-
-// The whole line may be one name.
-void Reader::readLibraries(std::string_view names)
-{
-    if (readLibrary(names))
-        return;
-    while (!names.empty()) {
-        size_t length = std::min(names.find_first_of(" \t"), names.size());
-        readLibrary(names.substr(0, length));
-        names = withoutBlanks(names.substr(length));
-    }
-}
-
-static std::string withSlashes(std::string_view path)
-{
-    std::string name(path);
-    std::replace(name.begin(), name.end(), '\\', '/');
-    return name;
-}
-
-bool Reader::readLibrary(std::string_view name)
-{
-    auto folder = HBURLCreateByDeletingLastComponent(url);
-    auto wanted = HBURLCreateWithPathInFolder(withSlashes(name), folder);
-    auto library = wanted ? ZDRIOCopyResolvedImageURL(wanted, context) : nullptr;
-    auto data = library ? ZDRCreateDataWithContentOfURL(library, nullptr) : nullptr;
-    if (!data)
-        return false;
-    if (materials.empty())
-        materials.emplace_back();
-    size_t current = 0;
-    Statements text(data);
-    for (auto word = text.first(); !word.empty(); word = text.next()) {
-        auto& material = materials[current];
-        static constexpr std::string_view kColors[] = {"Ke", "Ka", "Kd", "Ks"};
-        auto color = std::find(std::begin(kColors), std::end(kColors), word.substr(0, 2));
-        if (color != std::end(kColors)) {
-            float numbers[3] = {};
-            readNumbers(text, numbers);
-            material.colors[color - kColors] = {numbers[0], numbers[1], numbers[2], 1};
-        } else if (word.starts_with("Ns")) {
-            float number = 0;
-            text.readNumber(&number);
-            material.shininess = number / 1000;
-        } else if (word.starts_with("map_Kd")) {
-            material.image = readImage(withoutBlanks(text.readRest()), library);
-        } else if (word[0] == 'n') {
-            current = materials.size();
-            materials.emplace_back().name = withoutBlanks(text.readRest());
-        }
-    }
-    return true;
-}
-
-// "-clamp on -o 1 1 1 a picture.png". What belongs to an option is a number or one of these words.
-static std::string_view withoutOptions(std::string_view rest)
-{
-    while (rest.starts_with('-')) {
-        bool isOption = true;
-        while (isOption && !rest.empty()) {
-            size_t length = std::min(rest.find_first_of(" \t"), rest.size());
-            rest = withoutBlanks(rest.substr(length));
-            auto word = rest.substr(0, rest.find_first_of(" \t"));
-            double number;
-            auto [stop, failure] = std::from_chars(word.data(), word.data() + word.size(), number);
-            isOption = word == "on" || word == "off" || word.size() == 1
-                || (failure == std::errc() && stop == word.data() + word.size());
-        }
-    }
-    return rest;
-}
-
-HBRef<ZDRImage> Reader::readImage(std::string_view rest, const HBURL* library)
-{
-    std::string name = withSlashes(withoutOptions(rest));
-    if (const auto* known = images.find(name))
-        return *known;
-    auto folder = HBURLCreateByDeletingLastComponent(library);
-    auto file = HBURLCreateWithPathInFolder(name, folder);
-    auto image = file ? ZDRIOCreateImageFromURLAndPreloadIfNeeded(file, context) : nullptr;
-    if (image)
-        ZDREntitySetName(image, HBStringCreate(name).get());
-    images.set(name, image);
-    return image;
-}
-
-HBRef<ZDRMaterial> Reader::createMaterial(size_t index) const
-{
-    auto made = ZDRMaterialCreate();
-    if (materials.empty())
-        return made;
-    const Material& material = materials[index];
-    auto profile = ZDRMaterialGetCommonProfile(made);
-    ZDRMaterialSetName(made, HBStringCreate(material.name).get());
-    for (int32_t i = 0; i < 4; i++)
-        ZDREffectCommonProfileSetColor(profile, i, &material.colors[i]);
-    ZDREffectCommonProfileSetFloatProperty(profile, 8, material.shininess);
-    if (material.image)
-        ZDREffectCommonProfileSetImage(profile, kZDREffectPropertyDiffuse, material.image);
-    return made;
+    size_t count = corners.size() - first;
+    if (count < 3)
+        return corners.resize(first);
+    faces.push_back(uint32_t(count));
+    runs.back().faceCount++;
 }
 
 // Triangles
@@ -384,134 +216,154 @@ ZDRVector3 Reader::positionOf(const Corner& corner) const
     return {double(p[0]), double(p[1]), double(p[2])};
 }
 
+uint32_t Reader::addNormalOf(std::span<const Corner> face)
+{
+    ZDRVector3 normal, origin = positionOf(face[0]);
+    ZDRVector3CrossProduct(positionOf(face[1]) - origin, positionOf(face[2]) - origin, &normal);
+    ZDRVector3Normalize(&normal);
+    normals.insert(normals.end(), {float(normal.x), float(normal.y), float(normal.z)});
+    return uint32_t(normals.size() / 3 - 1);
+}
+
+void Reader::completeCorners(std::span<Corner> face)
+{
+    auto last = [](size_t count) { return uint32_t(std::max<size_t>(count, 1) - 1); };
+    uint32_t lastPosition = last(positions.size() / 3);
+    uint32_t lastCoordinate = last(coordinates.size() / 2), lastNormal = last(normalCount);
+    bool lacksNormal = false;
+    for (Corner& corner : face) {
+        corner.position = std::min(corner.position, lastPosition);
+        corner.coordinate = std::min(corner.coordinate, lastCoordinate);
+        lacksNormal |= corner.normal == kNone;
+        corner.normal = std::min(corner.normal, lastNormal);
+    }
+    if (!lacksNormal || !normalCount)
+        return;
+    uint32_t normal = addNormalOf(face);
+    for (Corner& corner : face)
+        corner.normal = normal;
+}
+
+void Reader::addFace(std::span<Corner> face, std::vector<uint32_t>& indexes)
+{
+    completeCorners(face);
+    places.clear();
+    triangles.clear();
+    for (const Corner& corner : face)
+        places.push_back(positionOf(corner));
+    ZDRIOPolygonTriangulate(places, {}, triangles);
+    for (uint32_t i : triangles)
+        indexes.push_back(usesPositions() ? face[i].position : vertices.find(face[i]));
+}
+
 Part& Reader::partFor(size_t group, size_t material)
 {
-    if (!parts.empty() && parts.back().group == group && parts.back().material == material)
-        return parts.back();
-    for (Part& part : parts) {
-        if (part.group == group && part.material == material)
-            return part;
-    }
+    uint64_t key = uint64_t(group) << 32 | material;
+    if (const size_t* number = partNumbers.find(key))
+        return parts[*number];
+    partNumbers.set(key, parts.size());
     return parts.emplace_back(Part{group, material, {}});
 }
 
-uint32_t Reader::join(const Corner& corner)
+void Reader::createParts()
 {
-    int64_t& chain = chains[size_t(corner.position)];
-    for (int64_t i = chain; i >= 0; i = joined[size_t(i)].next) {
-        const Joined& known = joined[size_t(i)];
-        if (known.normal == corner.normal && known.coordinate == corner.coordinate)
-            return known.vertex;
-    }
-    auto vertex = uint32_t(joined.size());
-    joined.push_back({corner.normal, corner.coordinate, vertex, chain});
-    chain = vertex;
-    auto copy = [](std::vector<float>& to, const std::vector<float>& from, int64_t i, int length) {
-        for (int k = 0; !from.empty() && k < length; k++)
-            to.push_back(i < 0 ? 0 : from[size_t(i * length + k)]);
-    };
-    copy(outPositions, positions, corner.position, 3);
-    copy(outNormals, normals, corner.normal, 3);
-    copy(outCoordinates, coordinates, corner.coordinate, 2);
-    return vertex;
-}
-
-void Reader::addTriangle(Part& part, const Corner& a, const Corner& b, const Corner& c)
-{
-    for (const Corner* corner : {&a, &b, &c})
-        part.indexes.push_back(join(*corner));
-}
-
-void Reader::triangulate()
-{
-    auto clamp = [](int64_t index, size_t count) {
-        return count ? std::min(index, int64_t(count) - 1) : -1;
-    };
-    bool hasNormals = !normals.empty();
-    chains.assign(positions.size() / 3, -1);
-    size_t first = 0;
-    std::vector<ZDRVector3> places;
-    std::vector<uint32_t> triangles;
-    for (const Face& face : faces) {
-        size_t begin = std::exchange(first, face.end), count = face.end - begin;
-        if (count < 3)
+    std::vector<size_t> found;
+    for (auto [name, number] : usedMaterials)
+        found.push_back(number ? materials.find(name) : 0);
+    normalCount = normals.size() / 3;
+    vertices.setPositionCount(positions.size() / 3);
+    std::span<Corner> rest = corners;
+    auto face = faces.begin();
+    for (const Run& run : runs) {
+        if (!run.faceCount)
             continue;
-        Corner* corner = &corners[begin];
-        bool lacksNormal = false;
-        for (size_t i = 0; i < count; i++) {
-            corner[i].position = clamp(corner[i].position, positions.size() / 3);
-            corner[i].coordinate = clamp(corner[i].coordinate, coordinates.size() / 2);
-            corner[i].normal = clamp(corner[i].normal, normals.size() / 3);
-            lacksNormal |= corner[i].normal < 0;
+        Part& part = partFor(run.group, found[run.material]);
+        for (size_t i = 0; i < run.faceCount; i++, ++face) {
+            addFace(rest.first(*face), part.indexes);
+            rest = rest.subspan(*face);
         }
-        if (hasNormals && lacksNormal) { // others have some: its own
-            ZDRVector3 normal;
-            ZDRVector3CrossProduct(positionOf(corner[1]) - positionOf(corner[0]),
-                positionOf(corner[2]) - positionOf(corner[0]), &normal);
-            ZDRVector3Normalize(&normal);
-            normals.insert(normals.end(), {float(normal.x), float(normal.y), float(normal.z)});
-            for (size_t i = 0; i < count; i++)
-                corner[i].normal = int64_t(normals.size() / 3) - 1;
-        }
-        Part& part = partFor(face.group, face.material);
-        if (count == 3) {
-            addTriangle(part, corner[0], corner[1], corner[2]);
-            continue;
-        }
-        places.clear();
-        triangles.clear();
-        for (size_t i = 0; i < count; i++)
-            places.push_back(positionOf(corner[i]));
-        ZDRIOPolygonTriangulate(places, {}, triangles);
-        for (size_t i = 0; i + 2 < triangles.size(); i += 3)
-            addTriangle(
-                part, corner[triangles[i]], corner[triangles[i + 1]], corner[triangles[i + 2]]);
     }
-}
-
-// The scene: the group that was made last comes first.
-HBRef<ZDRScene> Reader::createScene()
-{
-    triangulate();
+    // The group that was made last comes first.
     std::stable_sort(
         parts.begin(), parts.end(), [](const Part& a, const Part& b) { return a.group > b.group; });
-    auto count = int64_t(outPositions.size() / 3);
+}
+
+// The scene
+
+// The values of all vertices.
+template <size_t length>
+static HBRef<HBData> createData(
+    const Vertices& vertices, uint32_t Corner::*index, const std::vector<float>& values)
+{
+    auto data = HBMutableDataCreate(int64_t(vertices.all.size() * length * sizeof(float)));
+    if (!data)
+        return nullptr;
+    auto to = reinterpret_cast<float*>(data->mutableBytes());
+    for (const auto& vertex : vertices.all)
+        to = std::copy_n(&values[vertex.corner.*index * length], length, to);
+    return HBDataCreateTakingOver(data);
+}
+
+HBRef<HBMutableArray> Reader::createSources() const
+{
     auto sources = HBMutableArrayCreate();
-    auto add = [&](const std::vector<float>& numbers, ZDRMeshSourceSemantic semantic,
-                   int64_t length) {
-        auto data = HBDataCreate(numbers.data(), int64_t(numbers.size() * sizeof(float)));
-        if (!numbers.empty() && data)
+    auto add = [&](HBRef<HBData> data, ZDRMeshSourceSemantic semantic, int64_t length) {
+        int64_t count = data ? data->length() / length / int64_t(sizeof(float)) : 0;
+        if (count)
             sources->append(ZDRMeshSourceCreate(data, semantic, count, length, kHBNumberTypeFloat));
     };
-    add(outPositions, kZDRMeshSemanticVertex, 3);
-    add(outNormals, kZDRMeshSemanticNormal, 3);
-    add(outCoordinates, kZDRMeshSemanticTexcoord, 2);
+    if (usesPositions()) {
+        auto data = HBDataCreate(positions.data(), int64_t(positions.size() * sizeof(float)));
+        add(data, kZDRMeshSemanticVertex, 3);
+        return sources;
+    }
+    add(createData<3>(vertices, &Corner::position, positions), kZDRMeshSemanticVertex, 3);
+    if (normalCount)
+        add(createData<3>(vertices, &Corner::normal, normals), kZDRMeshSemanticNormal, 3);
+    if (!coordinates.empty())
+        add(createData<2>(vertices, &Corner::coordinate, coordinates), kZDRMeshSemanticTexcoord, 2);
+    return sources;
+}
+
+HBRef<ZDRGeometry> Reader::createGeometry() const
+{
+    size_t count = usesPositions() ? positions.size() / 3 : vertices.all.size();
+    uint32_t bytesPerIndex = ZDRBytesPerIndexForVertexCount(int64_t(count));
+    std::vector<HBRef<HBString>> names;
+    for (auto [name, number] : groups)
+        names.push_back(ZDRIOObjCopyName(name));
     auto elements = HBMutableArrayCreate();
     for (const Part& part : parts) {
-        auto element = ZDRMeshElementCreateWithIndexes(
-            kZDRMeshElementTriangles, part.indexes, ZDRBytesPerIndexForVertexCount(count));
-        ZDREntitySetName(element, HBStringCreate(groups[part.group]).get());
+        auto element =
+            ZDRMeshElementCreateWithIndexes(kZDRMeshElementTriangles, part.indexes, bytesPerIndex);
+        ZDREntitySetName(element, names[part.group]);
         elements->append(element);
     }
-    auto geometry = ZDRGeometryCreateWithMeshSourcesAndMeshElements(sources, elements);
+    auto geometry =
+        ZDRGeometryCreateWithMeshSourcesAndMeshElements(createSources().get(), elements);
     for (const Part& part : parts)
-        ZDRGeometryAppendMaterial(geometry, createMaterial(part.material).get());
+        ZDRGeometryAppendMaterial(geometry, materials.create(part.material).get());
+    return geometry;
+}
 
+HBRef<ZDRScene> Reader::createScene()
+{
+    createParts();
     auto scene = ZDRSceneCreate();
     auto root = ZDRNodeCreate(), node = ZDRNodeCreate();
-    ZDRNodeSetGeometry(node, geometry);
+    ZDRNodeSetGeometry(node, createGeometry().get());
     if (!objectName.empty())
-        ZDRNodeSetName(node, HBStringCreate(objectName).get());
+        ZDRNodeSetName(node, ZDRIOObjCopyName(objectName).get());
     ZDRSceneSetRootNode(scene, root);
     ZDRNodeAddChildNode(root, node);
     return scene;
 }
 
-HBRef<ZDRScene> ZDRIO_OBJ_LoadScene(HBURL* url, ZDRLibrary*, HBDictionary* options,
+HBRef<ZDRScene> ZDRIO_OBJ_LoadScene(HBURL* url, HBData* given, ZDRLibrary*, HBDictionary* options,
     const ZDRSceneSourceStatusBlock& block, HBMutableDictionary*)
 {
     HBRef<HBError> error;
-    auto data = ZDRCreateDataWithContentOfURL(url, &error);
+    HBRef<HBData> data = given ? HBRef<HBData>(given) : ZDRCreateDataWithContentOfURL(url, &error);
     Reader reader(url, options);
     if (data && reader.read(data))
         return reader.createScene();

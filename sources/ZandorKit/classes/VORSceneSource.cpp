@@ -4,6 +4,7 @@
 #include "Host/Base/HBFormat.h"
 #include "Host/Base/HBHTTP.h"
 #include "Host/Base/HBQueue.h"
+#include "ZandorIO/Core/ZDRIOImport.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorKit/classes/VORCamera.h"
@@ -327,6 +328,12 @@ HBArrayOf<HBObject> VORSceneSource::entriesPassingTest(
 }
 
 // Properties
+
+bool VORSceneSource::canExportToColladaWithNoDataLoss()
+{
+    HBRef<ZDRLibrary> library = loadedLibrary();
+    return !library || ZDRIO_COLLADA_CanWriteSceneLossLess(library);
+}
 
 HBRef<HBObject> VORSceneSource::propertyForKey(const HBRef<HBString>& key)
 {

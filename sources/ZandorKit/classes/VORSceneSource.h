@@ -44,6 +44,9 @@ struct VORSceneSource : VORObject {
     HBArrayOf<HBObject> entriesPassingTest(
         const std::function<bool(HBObject* entry, HBString* identifier, bool* stop)>& test);
 
+    // Whether a COLLADA document can hold all that there is: not programs of an application.
+    bool canExportToColladaWithNoDataLoss();
+
     // What the document says of itself, and the memory that its geometries and textures take.
     HBRef<HBObject> propertyForKey(const HBRef<HBString>& key);
     HBRef<HBDictionary> copyPropertiesAtIndex(

@@ -1,12 +1,10 @@
 #include "LogLines.h"
 #include "TemporaryFolder.h"
+#include "WebServer.h"
 #include "ZandorIO/collada/ColladaText.h"
 #include "ZandorKit/Vorlane.h"
 
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <thread>
-#include <unistd.h>
+#include <cerrno>
 
 static std::string makeDocument()
 {
@@ -69,57 +67,106 @@ TEST(VORSceneSource, LoadsOnceForTheSameOptions)
 TEST(VORSceneSource, SaysWhatIsWrongInTheWordsOfTheSystem)
 {
     TemporaryFolder folder;
+    WebServer server(WebServer::Files{{"/damaged.dae", "<COLLADA/>"}});
+    auto fileURL = [&](const char* name) { return HBURLCreateWithFileSystemPath(folder / name); };
+    auto webURL = [&](const char* path) { return HBURLCreate(server.url + path); };
+    auto write = [&](const char* name, const std::string& text) {
+        folder.write(name, text);
+        return fileURL(name);
+    };
+    const struct {
+        HBRef<HBURL> url;
+        HBString* domain;
+        int64_t code;
+        std::string description;
+    } cases[] = {
+        {fileURL("none.dae"), kHBErrorDomainPOSIX, ENOENT, ""},
+        {fileURL("none.obj"), kHBErrorDomainPOSIX, ENOENT, ""},
+        {fileURL("none.zdr"), kHBErrorDomainPOSIX, ENOENT, ""},
+        {write("my ship.dae", "<COLLADA/>"), kHBErrorDomainFile, kHBErrorFileCorrupt,
+            "The document \"my ship.dae\" could not be opened."},
+        {write("points.obj", "# no vertices\nf 1 2 3\n"), kHBErrorDomainFile, kHBErrorFileCorrupt,
+            "The document \"points.obj\" could not be opened."},
+        {write("odd.obj", "v 0 0 0\nvp 0.5\n"), kHBErrorDomainFile, kHBErrorFileCorrupt,
+            "The document \"odd.obj\" could not be opened."},
+        {write("old.zdr", "bplist00"), kHBErrorDomainFile, kHBErrorFileCorrupt,
+            "The document \"old.zdr\" could not be opened."},
+        {webURL("/none.dae"), kHBErrorDomainFile, kHBErrorFileUnreadable, ""},
+        {webURL("/damaged.dae"), kHBErrorDomainFile, kHBErrorFileCorrupt,
+            "The document \"damaged.dae\" could not be opened."},
+    };
+    for (const auto& [url, domain, code, description] : cases) {
+        HBRef<HBError> error;
+        EXPECT_FALSE(VORSceneSource::sceneSourceWithURL(url)->sceneWithOptions(nullptr, &error));
+        ASSERT_TRUE(error) << url->text()->text();
+        EXPECT_TRUE(HBEqual(error->domain, domain)) << HBFormat("%@", error);
+        EXPECT_EQ(error->code, code) << HBFormat("%@", error);
+        EXPECT_TRUE(HBEqual(error->userInfo->get(kHBErrorURLKey), url)) << HBFormat("%@", error);
+        auto text = HBErrorCopyLocalizedDescription(error);
+        EXPECT_EQ(description.empty() ? "" : text->text(), description);
+    }
     HBRef<HBError> error;
-    auto path = folder / "my ship.dae";
-    auto url = HBURLCreateWithFileSystemPath(path);
-    EXPECT_FALSE(VORSceneSource::sceneSourceWithURL(url)->sceneWithOptions(nullptr, &error));
-    ASSERT_TRUE(error);
-    EXPECT_EQ(error->code, 2);
-    EXPECT_EQ(error->userInfo->get(kHBErrorURLKey), url);
-
-    folder.write("my ship.dae", "<COLLADA/>");
-    EXPECT_FALSE(VORSceneSource::sceneSourceWithURL(url)->sceneWithOptions(nullptr, &error));
-    EXPECT_EQ(error->code, kHBErrorFileCorrupt);
-    EXPECT_EQ(HBErrorCopyLocalizedDescription(error)->text(),
-        "The document \"my ship.dae\" could not be opened.");
     EXPECT_FALSE(
         VORSceneSource::sceneSourceWithData(dataOf("bplist00"))->sceneWithOptions(nullptr, &error));
+    EXPECT_EQ(error->code, kHBErrorFileCorrupt);
     EXPECT_EQ(
         HBErrorCopyLocalizedDescription(error)->text(), "The document data could not be read.");
 }
 
 TEST(VORSceneSource, FetchesDocumentsFromTheWeb)
 {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t length = sizeof address;
-    int server = socket(AF_INET, SOCK_STREAM, 0);
-    ASSERT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), length), 0);
-    listen(server, 8);
-    getsockname(server, reinterpret_cast<sockaddr*>(&address), &length);
-    auto url =
-        HBURLCreate("http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/scene.dae");
+    TemporaryFolder folder;
+    auto saved = VORScene::scene();
+    saved->rootNode()->addChildNode(VORNode::nodeWithGeometry(VORBox::boxWithWidth(1, 1, 1, 0)));
+    ASSERT_TRUE(saved->writeToURL(HBURLCreateWithFileSystemPath(folder / "scene.zdr"),
+        HBDictionaryCreate({{VORSceneSourceFormat, VORSceneSourceFormatZDR}})));
+    auto archive = HBFileRead(folder / "scene.zdr");
+    WebServer server(WebServer::Files{{"/scene.dae", makeDocument()},
+        {"/a/model.obj", "mtllib parts/paint.mtl\nusemtl red\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3"},
+        {"/a/parts/paint.mtl", "newmtl red\nKd 1 0 0\n"},
+        {"/scene.zdr",
+            {reinterpret_cast<const char*>(archive->bytes()), size_t(archive->length())}}});
+    auto load = [&](const char* path, const HBRef<HBDictionary>& options = nullptr) {
+        HBRef<HBError> error;
+        auto scene = VORScene::sceneWithURL(HBURLCreate(server.url + path), options, &error);
+        EXPECT_NE(!scene, !error);
+        return scene ? scene->rootNode()->childNodes().at(0)->geometry() : nullptr;
+    };
+    EXPECT_TRUE(load("/scene.dae"));
+    EXPECT_TRUE(load("/scene.zdr"));
+    auto model = load("/a/model.obj");
+    ASSERT_TRUE(model);
+    EXPECT_EQ(HBFormat("%@", model->firstMaterial()->name()), "red");
+    EXPECT_FALSE(load("/scene.dae", HBDictionaryCreate({{VORSceneSourceUseSafeModeKey, kHBTrue}})));
+}
 
-    HBRef<HBError> error;
-    auto safe = HBDictionaryCreate({{VORSceneSourceUseSafeModeKey, kHBTrue}});
-    EXPECT_FALSE(VORScene::sceneWithURL(url, safe, &error)); // nobody answers yet
-    ASSERT_TRUE(error);
-    EXPECT_EQ(error->code, kHBErrorFileUnreadable);
+TEST(VORSceneSource, TellsWavefrontFilesByTheirContent)
+{
+    for (const char* start : {"", "# a triangle\n", "\xEF\xBB\xBF\r\n", "o it\n"}) {
+        auto scene = VORScene::sceneWithData(
+            dataOf(start + std::string("v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n")));
+        ASSERT_TRUE(scene) << start;
+        EXPECT_TRUE(scene->rootNode()->childNodes().at(0)->geometry());
+    }
+}
 
-    std::thread answer([&] {
-        int connection = accept(server, nullptr, nullptr);
-        char request[4096];
-        EXPECT_GT(read(connection, request, sizeof request), 0);
-        std::string text = makeDocument();
-        text = "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: "
-            + std::to_string(text.size()) + "\r\n\r\n" + text;
-        EXPECT_EQ(write(connection, text.data(), text.size()), ssize_t(text.size()));
-        close(connection);
-    });
-    auto scene = VORScene::sceneWithURL(url, nullptr, &error);
-    answer.join();
-    close(server);
-    ASSERT_TRUE(scene) << HBFormat("%@", error);
-    EXPECT_TRUE(scene->rootNode()->childNodeWithName("hook"_hb, true));
+TEST(VORSceneSource, KnowsWhatColladaDocumentsCanHold)
+{
+    auto document = [](const std::string& profiles) {
+        return dataOf(
+            colladaDocument("<library_effects><effect id=\"e\"><profile_COMMON><technique "
+                            "sid=\"t\"><constant/></technique></profile_COMMON>"
+                    + profiles
+                    + "</effect></library_effects><library_materials><material id=\"m\">"
+                      "<instance_effect url=\"#e\"/></material></library_materials>",
+                ""));
+    };
+    auto program = "<profile_GLSL><code sid=\"c\">a</code><technique sid=\"t\"><pass><shader "
+                   "stage=\"VERTEXPROGRAM\"><name source=\"c\">main</name></shader><shader "
+                   "stage=\"FRAGMENTPROGRAM\"><name source=\"c\">main</name></shader></pass>"
+                   "</technique></profile_GLSL>";
+    EXPECT_TRUE(
+        VORSceneSource::sceneSourceWithData(document(""))->canExportToColladaWithNoDataLoss());
+    EXPECT_FALSE(
+        VORSceneSource::sceneSourceWithData(document(program))->canExportToColladaWithNoDataLoss());
 }
