@@ -2,7 +2,7 @@
 // meshoptimizer.
 
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
-#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
+#include "ZandorRuntime/Core/ZDRMeshNormals.h"
 #include "ZandorRuntime/Utils/ZDRMeshWeld.h"
 #include "ZandorRuntime/Utils/ZDRTriangleStrip.h"
 

@@ -4,8 +4,8 @@
 #include "ZandorKit/Vorlane.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Primitives/ZDRPrimitiveMeshes.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include <benchmark/benchmark.h>
 #include <malloc.h>

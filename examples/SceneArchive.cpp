@@ -19,10 +19,10 @@
 #include "ZandorRuntime/Core/ZDRLight.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include <algorithm>
 #include <vector>

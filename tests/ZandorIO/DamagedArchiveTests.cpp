@@ -7,7 +7,7 @@
 #include "ZandorIO/ZDRIOHKZipFileArchive.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 
 #include <random>
 

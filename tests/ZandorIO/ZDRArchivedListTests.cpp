@@ -14,7 +14,7 @@
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 
 #include <algorithm>
 #include <thread>

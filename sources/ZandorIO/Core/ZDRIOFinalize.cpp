@@ -10,13 +10,13 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRMeshNormals.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Core/ZDRPointOfView.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
-#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 #include "ZandorRuntime/Utils/ZDRMeshSplitting.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include <cmath>
 

@@ -8,10 +8,10 @@
 #include "ZandorIO/Obj/ZDRIOObjStatementsInternal.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include <algorithm>
 

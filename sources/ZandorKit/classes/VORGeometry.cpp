@@ -9,9 +9,9 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMeshInternal.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Math/ZDRSphere.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include <algorithm>
 #include <charconv>

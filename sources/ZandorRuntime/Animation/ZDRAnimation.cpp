@@ -1,8 +1,6 @@
 #include "ZandorRuntime/Animation/ZDRAnimation.h"
 
 #include "ZandorRuntime/Animation/ZDRAnimationEvents.h"
-#include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
-#include "ZandorRuntime/Animation/ZDRDelegatedAnimation.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
@@ -342,66 +340,41 @@ double ZDRAnimationGetTotalDuration(const ZDRAnimation* animation)
     return cycles * animation->duration * (animation->flags & kZDRAnimationAutoreverses ? 2 : 1);
 }
 
+static const ZDRAnimationWords& wordsOf(const ZDRAnimation* animation)
+{
+    static constexpr ZDRAnimationWords kNone;
+    auto words = animation->objectClass()->protocols->animation;
+    return words ? *words : kNone;
+}
+
 bool ZDRAnimationNeedsCurrentValue(const ZDRAnimation* animation)
 {
     if (animation->flags & kZDRAnimationAdditive)
         return true;
-    auto simple = HBCast<ZDRSimpleAnimation>(animation);
-    return simple && (simple->fromIsCurrent || simple->toIsCurrent);
+    auto needsCurrentValue = wordsOf(animation).needsCurrentValue;
+    return needsCurrentValue && needsCurrentValue(animation);
 }
 
 bool ZDRAnimationSetup(
     ZDRAnimation* animation, ZDRAnimationManager* manager, ZDRModelTarget* target)
 {
-    if (auto simple = HBCast<ZDRSimpleAnimation>(animation))
-        return ZDRSimpleAnimationSetup(simple, manager, target);
-    if (auto keyframed = HBCast<ZDRKeyframedAnimation>(animation))
-        return ZDRKeyframedAnimationSetup(keyframed, manager, target);
-    if (auto delegated = HBCast<ZDRDelegatedAnimation>(animation))
-        return ZDRDelegatedAnimationSetup(delegated, manager, target);
-    return false;
+    auto setup = wordsOf(animation).setup;
+    return setup && setup(animation, manager, target);
 }
 
 bool ZDRAnimationEvaluate(ZDRAnimation* animation, bool reverse, void* valueBytes, double t)
 {
-    if (auto simple = HBCast<ZDRSimpleAnimation>(animation))
-        return ZDRSimpleAnimationEvaluate(simple, reverse, valueBytes, t);
-    if (auto keyframed = HBCast<ZDRKeyframedAnimation>(animation))
-        return ZDRKeyframedAnimationEvaluate(keyframed, reverse, valueBytes, t);
-    if (auto delegated = HBCast<ZDRDelegatedAnimation>(animation))
-        return ZDRDelegatedAnimationEvaluate(delegated, reverse, valueBytes, t);
-    return false;
-}
-
-// Copies
-
-template <class T>
-static HBRef<ZDRAnimation> createCopy(
-    const ZDRAnimation* animation, HBRef<T> (*create)(), void (*copy)(const T*, T*))
-{
-    auto made = create();
-    copy(static_cast<const T*>(animation), made);
-    return made;
-}
-
-static HBRef<ZDRAnimation> createCopyOfKind(const ZDRAnimation* animation)
-{
-    if (HBCast<ZDRSimpleAnimation>(animation))
-        return createCopy(animation, ZDRSimpleAnimationCreate, ZDRSimpleAnimationCopy);
-    if (HBCast<ZDRKeyframedAnimation>(animation))
-        return createCopy(animation, ZDRKeyframedAnimationCreate, ZDRKeyframedAnimationCopy);
-    if (HBCast<ZDRDelegatedAnimation>(animation))
-        return createCopy(animation, ZDRDelegatedAnimationCreate, ZDRDelegatedAnimationCopy);
-    if (HBCast<ZDRAnimationGroup>(animation))
-        return createCopy(animation, ZDRAnimationGroupCreate, ZDRAnimationGroupCopy);
-    return nullptr;
+    auto evaluate = wordsOf(animation).evaluate;
+    return evaluate && evaluate(animation, reverse, valueBytes, t);
 }
 
 HBRef<ZDRAnimation> ZDRAnimationCreateCopy(ZDRAnimation* animation)
 {
-    auto copy = createCopyOfKind(animation);
-    if (!copy)
+    auto copyMembers = wordsOf(animation).copy;
+    if (!copyMembers)
         return nullptr;
+    auto copy = HBCast<ZDRAnimation>(animation->objectClass()->create());
+    copyMembers(animation, copy);
     ZDREntityCopyTo(animation, copy);
     copy->duration = animation->duration;
     copy->repeatCount = animation->repeatCount;

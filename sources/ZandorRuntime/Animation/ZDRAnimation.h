@@ -69,6 +69,33 @@ struct ZDRAnimation : ZDREntity {
     ZDRAnimationCallbacks callbacks;
 };
 
+// In what the kinds of animations differ. Without a word they have no values.
+struct ZDRAnimationWords {
+    bool (*setup)(ZDRAnimation*, ZDRAnimationManager*, ZDRModelTarget*) = nullptr;
+    bool (*evaluate)(ZDRAnimation*, bool reverse, void* valueBytes, double t) = nullptr;
+    void (*copy)(const ZDRAnimation* source, ZDRAnimation* destination) = nullptr; // its members
+    bool (*needsCurrentValue)(const ZDRAnimation*) = nullptr; // besides additive ones
+};
+
+// Those of a kind T, from functions that take a T.
+template <class T, auto setup, auto evaluate, auto copy,
+    bool (*needsCurrentValue)(const ZDRAnimation*) = nullptr>
+constexpr ZDRAnimationWords ZDRAnimationWordsOf{
+    .setup =
+        [](ZDRAnimation* animation, ZDRAnimationManager* manager, ZDRModelTarget* target) {
+            return setup(static_cast<T*>(animation), manager, target);
+        },
+    .evaluate =
+        [](ZDRAnimation* animation, bool reverse, void* valueBytes, double t) {
+            return evaluate(static_cast<T*>(animation), reverse, valueBytes, t);
+        },
+    .copy =
+        [](const ZDRAnimation* source, ZDRAnimation* destination) {
+            copy(static_cast<const T*>(source), static_cast<T*>(destination));
+        },
+    .needsCurrentValue = needsCurrentValue,
+};
+
 uint32_t ZDRAnimationGetTypeID();
 HBRef<ZDRAnimation> ZDRAnimationCreate();
 void ZDRAnimationCommonInit(ZDRAnimation* animation); // speed and weight 1, removed when done

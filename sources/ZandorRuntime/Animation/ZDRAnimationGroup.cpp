@@ -70,10 +70,19 @@ static bool initWithPropertyList(
     return true;
 }
 
+static constexpr ZDRAnimationWords kWords{
+    .copy =
+        [](const ZDRAnimation* source, ZDRAnimation* destination) {
+            ZDRAnimationGroupCopy(static_cast<const ZDRAnimationGroup*>(source),
+                static_cast<ZDRAnimationGroup*>(destination));
+        },
+};
+
 static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
     .finalizeDeserialization = ZDRFinalizeNothing,
+    .animation = &kWords,
     .joinsScenes = ZDRTrait::Yes,
 };
 

@@ -5,11 +5,11 @@
 #include "ZandorRuntime/Animation/ZDRAnimationManagerInternal.h"
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Animation/ZDRTransactionAnimations.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
-#include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
 #include <algorithm>
 #include <memory>

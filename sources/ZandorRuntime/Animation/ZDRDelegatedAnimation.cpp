@@ -16,6 +16,8 @@ static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = ZDRAnimationInitWithPropertyList,
     .copyPropertyList = copyPropertyList,
     .finalizeDeserialization = ZDRFinalizeNothing,
+    .animation = &ZDRAnimationWordsOf<ZDRDelegatedAnimation, ZDRDelegatedAnimationSetup,
+        ZDRDelegatedAnimationEvaluate, ZDRDelegatedAnimationCopy>,
 };
 
 constinit HBClass kZDRDelegatedAnimationContextClass{

@@ -36,6 +36,8 @@ static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
     .finalizeDeserialization = ZDRFinalizeNothing,
+    .animation = &ZDRAnimationWordsOf<ZDRKeyframedAnimation, ZDRKeyframedAnimationSetup,
+        ZDRKeyframedAnimationEvaluate, ZDRKeyframedAnimationCopy>,
 };
 
 constinit HBClass kZDRKeyframedAnimationContextClass{

@@ -18,10 +18,18 @@ static HBRef<HBObject> copyPropertyList(HBObject*, ZDRLibrary*, HBDictionary*, H
     return nullptr;
 }
 
+static bool needsCurrentValue(const ZDRAnimation* animation)
+{
+    auto simple = static_cast<const ZDRSimpleAnimation*>(animation);
+    return simple->fromIsCurrent || simple->toIsCurrent;
+}
+
 static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
     .finalizeDeserialization = ZDRFinalizeNothing,
+    .animation = &ZDRAnimationWordsOf<ZDRSimpleAnimation, ZDRSimpleAnimationSetup,
+        ZDRSimpleAnimationEvaluate, ZDRSimpleAnimationCopy, needsCurrentValue>,
 };
 
 constinit HBClass kZDRSimpleAnimationContextClass{

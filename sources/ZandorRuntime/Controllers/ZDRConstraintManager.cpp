@@ -3,11 +3,11 @@
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Animation/ZDRTransactionAnimations.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
-#include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
 constinit HBClass kZDRConstraintControllerContextClass{.name = "ZDRConstraintController"};
 constinit HBClass kZDRConstraintManagerContextClass{.name = "ZDRConstraintManager"};

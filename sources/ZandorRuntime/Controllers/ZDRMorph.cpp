@@ -7,11 +7,11 @@
 #include "ZandorRuntime/Core/ZDRGenericSource.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMeshInternal.h"
+#include "ZandorRuntime/Core/ZDRMeshNormals.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
 #include <algorithm>
 #include <cmath>

@@ -5,10 +5,10 @@
 #include "ZandorRuntime/Controllers/ZDRMorph.h"
 #include "ZandorRuntime/Core/ZDRGeometryInternal.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRMeshNormals.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
-#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
 #include <utility>
 

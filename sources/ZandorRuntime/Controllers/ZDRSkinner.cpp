@@ -5,12 +5,12 @@
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRMeshNormals.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
-#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
 #include <algorithm>
 #include <cfloat>

@@ -3,9 +3,9 @@
 #include "ZandorRuntime/Core/ZDRGeometryInternal.h"
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
 #include "ZandorRuntime/Core/ZDRMeshInternal.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include <algorithm>
 #include <cassert>

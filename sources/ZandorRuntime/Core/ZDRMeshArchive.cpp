@@ -5,13 +5,13 @@
 #include "ZandorRuntime/Core/ZDRMeshElementInternal.h"
 #include "ZandorRuntime/Core/ZDRMeshInternal.h"
 #include "ZandorRuntime/Core/ZDRMeshSourceInternal.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Core/ZDRSourceAccessorInternal.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveData.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include <algorithm>
 #include <charconv>

@@ -9,7 +9,6 @@
 #include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
-#include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
@@ -407,20 +406,6 @@ ZDRConstraintManager* ZDRSceneGetControllerManager(const ZDRScene* scene)
 ZDRModelValueStorage* ZDRSceneGetModelValueStorage(const ZDRScene* scene)
 {
     return scene->modelValueStorage;
-}
-
-ZDRFXDeformerManager* ZDRSceneGetFXDeformerManager(ZDRScene* scene)
-{
-    if (!scene->deformerManager) {
-        scene->deformerManager = ZDRFXDeformerManagerCreate();
-        scene->deformerManager->sceneID = ZDRGetSceneID(scene);
-    }
-    return scene->deformerManager;
-}
-
-void ZDRSceneSetFXDeformerManager(ZDRScene* scene, ZDRFXDeformerManager* manager)
-{
-    scene->deformerManager = manager;
 }
 
 ZDREnginePipeline* ZDRSceneGetEnginePipeline(const ZDRScene* scene)

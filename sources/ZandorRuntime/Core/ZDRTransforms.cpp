@@ -434,18 +434,6 @@ int ZDRTransformGetIndexOfPositionVirtualAddress(
     return -1;
 }
 
-void* ZDRTransformsGetAddressInCopy(
-    const ZDRTransforms* transforms, ZDRTransforms* copy, const void* address)
-{
-    auto sameIn = [address](const auto& original, auto* other) {
-        auto offset = static_cast<const char*>(address) - reinterpret_cast<const char*>(&original);
-        return reinterpret_cast<char*>(other) + offset;
-    };
-    if (transforms->parts && ZDRMemberHolds(*transforms->parts, address))
-        return sameIn(*transforms->parts, ZDRTransformsGetParts(copy));
-    return sameIn(*transforms, copy);
-}
-
 static ZDRTransforms* pivotAt(ZDRTransforms* transforms, const void* address)
 {
     ZDRTransforms* pivot = transforms->pivot ? transforms->pivot->transforms.get() : nullptr;
@@ -577,6 +565,24 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
     return all;
 }
 
+static HBRef<HBObject> createCopy(HBObject* object)
+{
+    return ZDRTransformsCreateCopy(static_cast<ZDRTransforms*>(object));
+}
+
+static void* getAddressInCopy(HBObject* object, HBObject* copy, const void* address)
+{
+    auto sameIn = [address](const auto& original, auto* other) {
+        auto offset = static_cast<const char*>(address) - reinterpret_cast<const char*>(&original);
+        return reinterpret_cast<char*>(other) + offset;
+    };
+    auto transforms = static_cast<const ZDRTransforms*>(object);
+    auto copied = static_cast<ZDRTransforms*>(copy);
+    if (transforms->parts && ZDRMemberHolds(*transforms->parts, address))
+        return sameIn(*transforms->parts, ZDRTransformsGetParts(copied));
+    return sameIn(*transforms, copied);
+}
+
 static constexpr ZDRProtocolWords protocols{
     .setValue = setValue,
     .getValue = getValue,
@@ -588,6 +594,8 @@ static constexpr ZDRProtocolWords protocols{
     .initWithPropertyList = ZDRTransformsInitWithPropertyList,
     .copyPropertyList = ZDRTransformsCopyPropertyList,
     .finalizeDeserialization = ZDRFinalizeNothing,
+    .createCopy = createCopy,
+    .getAddressInCopy = getAddressInCopy,
 };
 
 constinit HBClass kZDRTransformsContextClass{

@@ -107,9 +107,6 @@ HBObject* ZDRTransformsGetParent(const ZDRTransforms* transforms);
 
 // What is animated by address. None of these addresses ever changes.
 ZDRTransforms::Parts* ZDRTransformsGetParts(ZDRTransforms* transforms); // made if missing
-// The same place in a copy.
-void* ZDRTransformsGetAddressInCopy(
-    const ZDRTransforms* transforms, ZDRTransforms* copy, const void* address);
 // The position has no member of its own: it is animated inside the matrix.
 double* ZDRTransformGetPositionVirtualAddress(ZDRTransforms* transforms, int index);
 int ZDRTransformGetIndexOfPositionVirtualAddress(

@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Core/ZDRLight.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRMeshNormals.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
@@ -18,7 +19,6 @@
 #include "ZandorRuntime/Engine/ZDRRendererElementState.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
-#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,6 +3,7 @@
 #include "Host/Base/HBClock.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
 
 constinit HBClass kZDRFXDeformerContextClass{.name = "ZDRFXDeformer"};
 constinit HBClass kZDRFXDeformerManagerContextClass{
@@ -104,4 +105,18 @@ void ZDRFXDeformerManagerApply(ZDRFXDeformerManager* manager)
 double ZDRFXDeformerManagerGetCurrentSystemTime(const ZDRFXDeformerManager* manager)
 {
     return manager->currentSystemTime;
+}
+
+ZDRFXDeformerManager* ZDRSceneGetFXDeformerManager(ZDRScene* scene)
+{
+    if (!scene->deformerManager) {
+        scene->deformerManager = ZDRFXDeformerManagerCreate();
+        scene->deformerManager->sceneID = ZDRGetSceneID(scene);
+    }
+    return scene->deformerManager;
+}
+
+void ZDRSceneSetFXDeformerManager(ZDRScene* scene, ZDRFXDeformerManager* manager)
+{
+    scene->deformerManager = manager;
 }

@@ -1,10 +1,10 @@
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformers.h"
 
+#include "ZandorRuntime/Core/ZDREdgeArray.h"
+#include "ZandorRuntime/Core/ZDRMeshSubdivide.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDREdgeArray.h"
-#include "ZandorRuntime/Utils/ZDRMeshSubdivide.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,7 +1,6 @@
 #include "ZandorRuntime/Foundation/ZDRBaseType.h"
 
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 
 #include <algorithm>
 #include <cmath>
@@ -201,14 +200,6 @@ void ZDRAddBaseType(ZDRBaseType type, const void* a, const void* b, void* result
 void ZDRSubBaseType(ZDRBaseType type, const void* a, const void* b, void* result)
 {
     combineValues(type, a, b, result, kSubTexts, [](auto x, auto y) { return x - y; });
-}
-
-void ZDRConcatBaseType(ZDRBaseType type, const void* a, const void* b, void* result)
-{
-    if (type != kZDRBaseTypeMatrix4x4)
-        return ZDRAddBaseType(type, a, b, result);
-    ZDRMatrix4x4Mult(*static_cast<const ZDRMatrix4x4*>(a), *static_cast<const ZDRMatrix4x4*>(b),
-        static_cast<ZDRMatrix4x4*>(result));
 }
 
 template <class T> static void multiply(const void* a, void* result, int count, float factor)

@@ -168,6 +168,16 @@ HBRef<HBObject> ZDRCreateCopy(HBObject* object)
     return nullptr;
 }
 
+bool ZDRMembersFollowFromEachOther(const HBObject* object)
+{
+    return wordsOf(object).getAddressInCopy;
+}
+
+void* ZDRGetAddressInCopy(HBObject* object, HBObject* copy, const void* address)
+{
+    return wordsOf(object).getAddressInCopy(object, copy, address);
+}
+
 static HBRef<HBDictionary> describe(const ZDRInstanceVariable& variable)
 {
     auto address = int64_t(reinterpret_cast<intptr_t>(variable.address));

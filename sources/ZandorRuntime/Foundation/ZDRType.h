@@ -6,6 +6,7 @@
 #include "Host/Base/HBSet.h"
 #include "ZandorRuntime/Foundation/ZDRBaseType.h"
 
+struct ZDRAnimationWords;
 struct ZDRLibrary; // the catalogue of loaded entries, ZandorIO/ZDRLibrary.h
 class ZDRModelPath;
 struct ZDRModelInfo;
@@ -46,6 +47,11 @@ struct ZDRProtocolWords {
         HBObject*, ZDRLibrary* library, HBDictionary* options) = nullptr;
 
     HBRef<HBObject> (*createCopy)(HBObject*) = nullptr;
+    // Where a copy has the member at that address. For types whose members follow from each other:
+    // what would follow from a value is tried on a copy.
+    void* (*getAddressInCopy)(HBObject*, HBObject* copy, const void* address) = nullptr;
+
+    const ZDRAnimationWords* animation = nullptr; // in which kinds of animations differ
 
     // These words hold for derived types, too.
     ZDRTrait joinsScenes = {};
@@ -105,6 +111,8 @@ bool ZDRFinalizeDeserialization(
 void ZDRFillLibraryForSerialization(HBObject* object, ZDRLibrary* library, HBDictionary* options);
 
 HBRef<HBObject> ZDRCreateCopy(HBObject* object); // null, after an error log, without the word
+bool ZDRMembersFollowFromEachOther(const HBObject* object);
+void* ZDRGetAddressInCopy(HBObject* object, HBObject* copy, const void* address);
 
 // What the inspector shows of an object: one row for each member.
 struct ZDRInstanceVariable {

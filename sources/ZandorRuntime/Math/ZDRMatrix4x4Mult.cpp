@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 
+#include "ZandorRuntime/Foundation/ZDRBaseType.h"
 #include "ZandorRuntime/Math/ZDRRoutine.h"
 
 #include <immintrin.h>
@@ -47,4 +48,12 @@ void ZDRMatrix4x4Mult_C(const ZDRMatrix4x4& a, const ZDRMatrix4x4& b, ZDRMatrix4
 void ZDRMatrix4x4Mult(const ZDRMatrix4x4& a, const ZDRMatrix4x4& b, ZDRMatrix4x4* result)
 {
     ZDRRoutine<ZDRMatrix4x4Mult_C, ZDRMatrix4x4Mult_AVX>::call(a, b, result);
+}
+
+void ZDRConcatBaseType(ZDRBaseType type, const void* a, const void* b, void* result)
+{
+    if (type != kZDRBaseTypeMatrix4x4)
+        return ZDRAddBaseType(type, a, b, result);
+    ZDRMatrix4x4Mult(*static_cast<const ZDRMatrix4x4*>(a), *static_cast<const ZDRMatrix4x4*>(b),
+        static_cast<ZDRMatrix4x4*>(result));
 }

@@ -1,6 +1,5 @@
 #include "ZandorRuntime/Model/ZDRModelTarget.h"
 
-#include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 
 constinit HBClass kZDRModelTargetContextClass{.name = "ZDRModelTarget"};
@@ -55,20 +54,4 @@ ZDRBaseType ZDRModelTargetGetBaseType(const ZDRModelTarget* target)
 ZDRTypeSemantic ZDRModelTargetGetTypeSemantic(const ZDRModelTarget* target)
 {
     return target->typeSemantic;
-}
-
-bool ZDRModelTargetsARotationAngle(const ZDRModelTarget* target, int32_t* kind)
-{
-    *kind = 1;
-    auto transforms = HBCast<ZDRTransforms>(target->target);
-    const ZDRTransforms::Parts* parts = transforms ? transforms->parts.get() : nullptr;
-    if (!parts)
-        return false;
-    bool isWhole = target->baseType == kZDRBaseTypeVector4;
-    if (ZDRMemberHolds(parts->axisAngle, target->targetAddress)
-        && (isWhole || ZDRMemberHolds(parts->axisAngle.w, target->targetAddress))) {
-        *kind = isWhole ? 4 : 1;
-        return true;
-    }
-    return ZDRMemberHolds(parts->euler, target->targetAddress);
 }

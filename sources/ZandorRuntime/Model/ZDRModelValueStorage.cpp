@@ -1,7 +1,7 @@
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
-#include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 
 #include <algorithm>
 #include <cstring>
@@ -121,30 +121,26 @@ static void writeUnlessThere(HBObject* object, void* address, const ZDRValue* va
     ZDRSetValue(object, address, ZDRValueGetBytes(value), length);
 }
 
-HBRef<ZDRTransforms> ZDRModelValueStorageCopyModelTransforms(
-    const ZDRModelValueStorage* storage, ZDRTransforms* transforms)
+HBRef<HBObject> ZDRModelValueStorageCopyModelObject(
+    const ZDRModelValueStorage* storage, HBObject* object)
 {
-    auto copy = ZDRTransformsCreateCopy(transforms);
-    auto known = itemsOf(storage, transforms);
+    auto copy = ZDRCreateCopy(object);
+    auto known = itemsOf(storage, object);
     std::vector<Item*> items(known.begin(), known.end());
     sortForWriting(items);
-    for (Item* item : items)
-        writeUnlessThere(copy,
-            ZDRTransformsGetAddressInCopy(transforms, copy, placeOf(item).address),
-            item->modelValue);
-    ZDRTransforms* pivot = transforms->pivot ? transforms->pivot->transforms.get() : nullptr;
-    if (pivot && !itemsOf(storage, pivot).empty())
-        ZDRTransformsSetPivot(copy, ZDRModelValueStorageCopyModelTransforms(storage, pivot).get());
+    for (Item* item : items) {
+        writeUnlessThere(
+            copy, ZDRGetAddressInCopy(object, copy, placeOf(item).address), item->modelValue);
+    }
     return copy;
 }
 
 static void readModel(
     const ZDRModelValueStorage* storage, HBObject* object, const Place& place, char* bytes)
 {
-    if (auto transforms = HBCast<ZDRTransforms>(object)) {
-        auto model = ZDRModelValueStorageCopyModelTransforms(storage, transforms);
-        ZDRGetValue(model, ZDRTransformsGetAddressInCopy(transforms, model, place.address), bytes,
-            place.length);
+    if (ZDRMembersFollowFromEachOther(object)) {
+        auto model = ZDRModelValueStorageCopyModelObject(storage, object);
+        ZDRGetValue(model, ZDRGetAddressInCopy(object, model, place.address), bytes, place.length);
         return;
     }
     ZDRGetValue(object, place.address, bytes, place.length);
@@ -168,20 +164,18 @@ static void writeModel(
     const ZDRModelValueStorage* storage, HBObject* object, const Place& place, const char* bytes)
 {
     std::span<Item* const> items = itemsOf(storage, object);
-    auto transforms = items.empty() ? nullptr : HBCast<ZDRTransforms>(object);
-    HBRef<ZDRTransforms> model;
-    if (transforms) {
-        model = ZDRModelValueStorageCopyModelTransforms(storage, transforms);
-        ZDRSetValue(model, ZDRTransformsGetAddressInCopy(transforms, model, place.address), bytes,
-            place.length);
+    HBRef<HBObject> model;
+    if (!items.empty() && ZDRMembersFollowFromEachOther(object)) {
+        model = ZDRModelValueStorageCopyModelObject(storage, object);
+        ZDRSetValue(model, ZDRGetAddressInCopy(object, model, place.address), bytes, place.length);
     }
     for (Item* item : items) {
         Place own = placeOf(item);
         if (!areLinked(object, own, place))
             continue;
-        if (transforms) {
-            ZDRGetValue(model, ZDRTransformsGetAddressInCopy(transforms, model, own.address),
-                modelOf(item), own.length);
+        if (model) {
+            ZDRGetValue(
+                model, ZDRGetAddressInCopy(object, model, own.address), modelOf(item), own.length);
         } else {
             copyShared(place, bytes, own, modelOf(item));
         }

@@ -60,7 +60,10 @@ void ZDRModelValueStorageUpdateModelValueFromPresentationValue(
 // The value at a place as the application has set it, whatever is on screen.
 HBRef<ZDRValue> ZDRModelValueStorageCopyModelValue(
     const ZDRModelValueStorage* storage, const ZDRModelInfo* description);
-HBRef<ZDRTransforms> ZDRModelValueStorageCopyModelTransforms(
+// A copy of an object whose members follow from each other, as the application has set it.
+HBRef<HBObject> ZDRModelValueStorageCopyModelObject(
+    const ZDRModelValueStorage* storage, HBObject* object);
+HBRef<ZDRTransforms> ZDRModelValueStorageCopyModelTransforms( // with its pivot
     const ZDRModelValueStorage* storage, ZDRTransforms* transforms);
 
 // Write into the object: the model value, a value of the target's type, or the model value unless

@@ -2,10 +2,10 @@
 
 #include "Host/Base/HBTable.h"
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
+#include "ZandorRuntime/Core/ZDRMeshSubdivide.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRMeshSubdivide.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include <algorithm>
 #include <array>

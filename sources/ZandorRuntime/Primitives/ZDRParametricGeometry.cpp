@@ -5,7 +5,7 @@
 #include "ZandorRuntime/Core/ZDRGeometryInternal.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
-#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
+#include "ZandorRuntime/Core/ZDRMeshNormals.h"
 
 #include <cstring>
 #include <memory>

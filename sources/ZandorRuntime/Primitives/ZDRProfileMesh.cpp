@@ -1,8 +1,8 @@
 #include "ZandorRuntime/Primitives/ZDRProfileMesh.h"
 
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include <algorithm>
 #include <cmath>

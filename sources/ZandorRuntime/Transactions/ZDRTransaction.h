@@ -2,11 +2,9 @@
 
 #include "Host/Base/HBBox.h"
 #include "Host/Base/HBDictionary.h"
+#include "ZandorRuntime/Animation/ZDRTransactionAnimations.h"
 
 #include <vector>
-
-struct ZDRAnimationNode;
-struct ZDRTimingFunction;
 
 extern HBClass kZDRTransactionContextClass;
 
@@ -83,15 +81,3 @@ void ZDRTransactionAddCommand(ZDRTransaction* transaction, HBObject* context, HB
 void ZDRTransactionLock();
 void ZDRTransactionUnlock();
 bool ZDRTransactionIsLocked();
-
-// For animations.
-
-double ZDRTransactionGetAtomicTime(); // of the last flush, on any thread
-// When an animation starts that is added now. Those of one flush start together.
-double ZDRTransactionGetAnimationStartTime();
-// Of the transaction that this thread is applying: 0 and null outside a flush.
-double ZDRTransactionGetCurrentlyCommittedDuration();
-HBRef<ZDRTimingFunction> ZDRTransactionGetCurrentlyCommittedTimingFunction();
-// Makes the transaction that is being applied wait for the node's end.
-void ZDRTransactionAddAnimationNode(ZDRAnimationNode* node);
-void ZDRTransactionAnimationDidComplete(ZDRAnimationNode* node);

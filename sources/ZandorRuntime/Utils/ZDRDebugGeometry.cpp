@@ -3,8 +3,8 @@
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 static void appendUnlitMaterial(ZDRGeometry* geometry)
 {

@@ -5,9 +5,9 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 // Scaling
 

@@ -1,8 +1,8 @@
 #include "ZandorRuntime/Utils/ZDRTriangleStrip.h"
 
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
+#include "ZandorRuntime/Core/ZDRTriangleEdges.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRTriangleEdges.h"
 
 #include <algorithm>
 #include <numeric>

@@ -1,8 +1,8 @@
 #include "FinalizeFromLibrary.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include <thread>
 

@@ -1,7 +1,7 @@
 #include "LogLines.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Core/ZDRSkinningSplit.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 TEST(ZDRMeshElement, CountsTheIndicesOfItsPrimitives)
 {

@@ -1,7 +1,7 @@
 #include "ZandorRuntime/Core/MeshFixtures.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Math/MathMatchers.h"
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
 
 #include <thread>
 

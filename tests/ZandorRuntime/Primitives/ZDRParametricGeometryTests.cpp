@@ -3,12 +3,12 @@
 #include "SceneRenderer.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRMeshNormals.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Model/ZDRModelDescription.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
-#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
 
 #include <cmath>
 

@@ -1,10 +1,10 @@
-#include "ZandorRuntime/Utils/ZDREdgeArray.h"
+#include "ZandorRuntime/Core/ZDREdgeArray.h"
 
+#include "ZandorRuntime/Core/ZDRFaces.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRTriangleEdges.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRFaces.h"
-#include "ZandorRuntime/Utils/ZDRTriangleEdges.h"
 
 constinit HBClass kZDREdgeArrayContextClass{.name = "ZDREdgeArray"};
 

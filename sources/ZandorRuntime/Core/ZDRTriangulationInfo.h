@@ -1,7 +1,7 @@
 #pragma once
 
+#include "ZandorRuntime/Core/ZDREdgeArray.h"
 #include "ZandorRuntime/Foundation/ZDRIndexSet.h"
-#include "ZandorRuntime/Utils/ZDREdgeArray.h"
 
 #include <array>
 

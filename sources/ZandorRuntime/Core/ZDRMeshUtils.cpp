@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRMeshUtils.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 
 #include "ZandorRuntime/Core/ZDRComponent.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"

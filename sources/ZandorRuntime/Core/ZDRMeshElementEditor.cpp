@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRMeshElementEditor.h"
+#include "ZandorRuntime/Core/ZDRMeshElementEditor.h"
 
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 

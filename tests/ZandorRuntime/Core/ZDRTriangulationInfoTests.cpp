@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRTriangulationInfo.h"
+#include "ZandorRuntime/Core/ZDRTriangulationInfo.h"
 
 #include "LogLines.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"

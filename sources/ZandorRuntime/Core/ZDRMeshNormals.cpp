@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRMeshNormals.h"
+#include "ZandorRuntime/Core/ZDRMeshNormals.h"
 
 #include "ZandorRuntime/Core/ZDRGeometryInternal.h"
 #include "ZandorRuntime/Core/ZDRIndexReader.h"

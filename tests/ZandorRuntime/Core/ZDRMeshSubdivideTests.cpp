@@ -1,9 +1,9 @@
-#include "ZandorRuntime/Utils/ZDRMeshSubdivide.h"
+#include "ZandorRuntime/Core/ZDRMeshSubdivide.h"
 
 #include "LogLines.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
+#include "ZandorRuntime/Core/ZDRMeshElementEditor.h"
 #include "ZandorRuntime/Math/MathMatchers.h"
-#include "ZandorRuntime/Utils/ZDRMeshElementEditor.h"
 
 #include <algorithm>
 

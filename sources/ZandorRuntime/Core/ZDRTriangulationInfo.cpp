@@ -1,8 +1,8 @@
-#include "ZandorRuntime/Utils/ZDRTriangulationInfo.h"
+#include "ZandorRuntime/Core/ZDRTriangulationInfo.h"
 
+#include "ZandorRuntime/Core/ZDRFaces.h"
+#include "ZandorRuntime/Core/ZDRTriangleEdges.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
-#include "ZandorRuntime/Utils/ZDRFaces.h"
-#include "ZandorRuntime/Utils/ZDRTriangleEdges.h"
 
 constinit HBClass kZDRTriangulationInfoContextClass{.name = "ZDRTriangulationInfo"};
 

@@ -1,10 +1,10 @@
-#include "ZandorRuntime/Utils/ZDRMeshSubdivide.h"
+#include "ZandorRuntime/Core/ZDRMeshSubdivide.h"
 
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
+#include "ZandorRuntime/Core/ZDRMeshElementEditor.h"
+#include "ZandorRuntime/Core/ZDRTriangulationInfo.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Utils/ZDRMeshElementEditor.h"
-#include "ZandorRuntime/Utils/ZDRTriangulationInfo.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRFaces.h"
+#include "ZandorRuntime/Core/ZDRFaces.h"
 
 ZDRFaces::ZDRFaces(const ZDRMeshElement* element, int64_t vertexCount)
 {

@@ -2,8 +2,8 @@
 
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
+#include "ZandorRuntime/Core/ZDRTriangulationInfo.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
-#include "ZandorRuntime/Utils/ZDRTriangulationInfo.h"
 
 #include <algorithm>
 #include <array>

@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRTriangleEdges.h"
+#include "ZandorRuntime/Core/ZDRTriangleEdges.h"
 
 #include <algorithm>
 #include <utility>
