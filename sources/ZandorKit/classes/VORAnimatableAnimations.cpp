@@ -200,8 +200,12 @@ static void findTargets(const VORAnimatable* object, const HCAnimation* animatio
     auto property = HBCast<HCPropertyAnimation>(animation);
     if (!property || !property->keyPath)
         return;
-    bindings->push_back({object->animationTargetForKeyPath(property->keyPath), property->keyPath,
-        VORCopyValueFromPeerProperty(object, property->keyPath)});
+    if (auto words = VORAnimationCopyPathWords(property)) {
+        bindings->push_back({{object->coreObject(), property->keyPath}, words, nullptr, nullptr});
+        return;
+    }
+    bindings->push_back({object->animationTargetForKeyPath(property->keyPath), nullptr,
+        property->keyPath, VORCopyValueFromPeerProperty(object, property->keyPath)});
 }
 
 static HBRef<HBString> createKey(const VORAnimatable* object)

@@ -78,6 +78,9 @@ bool VORScene::writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& op
     VORTransaction::flush();
     auto all = options ? HBDictionaryCreateMutableCopy(options) : HBMutableDictionaryCreate();
     all->setIfAbsent(VORSceneSourceFormat, VORSceneSourceFormatCOLLADA);
+    if (auto source = all->get<VORSceneSource>(VORSceneSourceInputSource))
+        all->set(kZDRIOSerializationLibrary, source->library());
+    all->remove(VORSceneSourceInputSource);
 
     // The writer is done before the file is: what it reports as the end may still fail.
     ZDRSceneExportProgressBlock report;

@@ -33,3 +33,4 @@ HBString* const VORSceneSourceGeometryMemoryUsageKey = "geometryMemory"_hb;
 HBString* const VORSceneSourceTextureMemoryUsageKey = "textureMemory"_hb;
 HBString* const VORSceneSourceFormatCOLLADA = "dae"_hb;
 HBString* const VORSceneSourceFormatZDR = "zdr"_hb;
+HBString* const VORSceneSourceInputSource = "kSceneSourceInputSource"_hb;

@@ -37,7 +37,10 @@ extern HBString* const VORSceneSourceAssetUnitMeterKey;
 extern HBString* const VORSceneSourceGeometryMemoryUsageKey; // bytes
 extern HBString* const VORSceneSourceTextureMemoryUsageKey;  // bytes
 
-// The format in which a scene is to be saved, and what can stand there.
+// When a scene is saved: its format, and what can stand there.
 extern HBString* const VORSceneSourceFormat;
 extern HBString* const VORSceneSourceFormatCOLLADA; // "dae"
 extern HBString* const VORSceneSourceFormatZDR;     // "zdr"
+// The VORSceneSource that a scene comes from. What it holds beside the scene, such as animations
+// that wait for the application, is saved, too.
+extern HBString* const VORSceneSourceInputSource;

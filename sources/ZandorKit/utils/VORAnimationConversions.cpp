@@ -18,6 +18,41 @@
 #include <algorithm>
 #include <cstring>
 
+// What files have given
+
+static constinit HBClass kFiledAnimationClass{
+    .name = "HCKeyframeAnimation", .base = &kHCKeyframeAnimationClass};
+
+namespace {
+
+// The host's animations have no curves for single ways, and IDs in their paths can't have dots.
+struct FiledAnimation : HCKeyframeAnimation {
+    static constexpr HBClass& kClass = kFiledAnimationClass;
+    HBRef<HCAnimation> copy() const override { return HBCreate<FiledAnimation>(*this); }
+
+    bool hasItsKeys() const;
+
+    HBRef<ZDRKeyframeController> controller;
+    HBRef<HCKeyframeAnimation> given; // with the keys that stand for the controller
+    HBRef<HBArray> pathWords;
+    HBRef<HBString> givenPath; // the words with dots between them
+};
+
+} // namespace
+
+bool FiledAnimation::hasItsKeys() const
+{
+    return !path && values.get() == given->values.get() && keyTimes == given->keyTimes
+        && timingFunctions.get() == given->timingFunctions.get()
+        && HBEqual(calculationMode, given->calculationMode);
+}
+
+HBRef<HBArray> VORAnimationCopyPathWords(const HCPropertyAnimation* animation)
+{
+    auto filed = HBCast<FiledAnimation>(animation);
+    return filed && HBEqual(filed->keyPath, filed->givenPath) ? filed->pathWords : nullptr;
+}
+
 // Timing
 
 static uint16_t fillModeMask(const HBString* mode)
@@ -127,11 +162,7 @@ namespace {
 
 class Conversion {
 public:
-    Conversion(HBObject* entity, const std::vector<VORAnimationBinding>& bindings)
-        : entity(entity)
-        , bindings(bindings)
-    {
-    }
+    Conversion(HBObject* entity, const std::vector<VORAnimationBinding>& bindings);
 
     VORConvertedAnimation convert(const HCAnimation* animation, bool isMember);
 
@@ -142,16 +173,57 @@ private:
     HBObject* entity;
     const std::vector<VORAnimationBinding>& bindings;
     size_t bindingCount = 0; // used up
+    bool isStandIn = false;  // the entity moves in place of the one that the paths name
 };
 
 } // namespace
+
+// Whether the path begins at an object that is there. One without an ID begins at the entity.
+static bool hasStart(const VORAnimationBinding& binding)
+{
+    bool hasID;
+    return ZDRModelDescriptionResolveRootComponentInPath(
+               binding.pathWords, binding.target.object, nullptr, &hasID)
+        || !hasID;
+}
+
+// The animation of a door opens any other one. That of a character moves the joints that are there:
+// the others would all move the character itself.
+Conversion::Conversion(HBObject* entity, const std::vector<VORAnimationBinding>& bindings)
+    : entity(entity)
+    , bindings(bindings)
+{
+    const HBObject* first = nullptr;
+    for (const VORAnimationBinding& binding : bindings) {
+        if (!binding.pathWords)
+            continue;
+        const HBObject* name = binding.pathWords->at(0);
+        isStandIn = (!first || HBEqual(name, first)) && !hasStart(binding);
+        if (!isStandIn)
+            return;
+        first = name;
+    }
+}
+
+static HBRef<ZDRAnimationChannel> createChannel(const VORAnimationBinding& binding)
+{
+    HBObject* object = binding.target.object;
+    if (!binding.pathWords)
+        return ZDRCreateAnimationChannelWithObjectAndPath(object, binding.target.keyPath);
+    auto channel = ZDRAnimationChannelCreate();
+    ZDRAnimationChannelSetTargetPath(channel, binding.pathWords);
+    ZDRAnimationChannelSetTargetRoot(channel, object);
+    ZDRAnimationChannelComputeTargetsIfNeeded(channel, object);
+    return channel->target ? channel : nullptr;
+}
 
 // The channel to the next target. A custom property is handed over when it is first animated.
 HBRef<ZDRAnimationChannel> Conversion::nextChannel(bool isMember)
 {
     const VORAnimationBinding& binding = bindings[bindingCount++];
-    HBObject* object = binding.target.object;
-    if (auto channel = ZDRCreateAnimationChannelWithObjectAndPath(object, binding.target.keyPath))
+    if (binding.pathWords && !isStandIn && !hasStart(binding))
+        return nullptr;
+    if (auto channel = createChannel(binding))
         return channel;
     auto owner = HBCast<ZDREntity>(entity);
     if (isMember || !binding.customValue || !owner)
@@ -194,6 +266,13 @@ static double keyTime(const HCKeyframeAnimation* animation, size_t index)
 
 static HBRef<ZDRAnimation> convertKeyframes(const HCKeyframeAnimation* animation, ZDRBaseType type)
 {
+    auto filed = HBCast<FiledAnimation>(animation);
+    if (filed && filed->hasItsKeys()
+        && ZDRKeyframeControllerGetKeyframeType(filed->controller) == type) {
+        auto result = ZDRKeyframedAnimationCreate();
+        ZDRKeyframedAnimationSetController(result, filed->controller);
+        return result;
+    }
     static constexpr size_t kLargestValue = 136;
     if (ZDRSizeOfBaseType(type) >= int64_t(kLargestValue)) {
         VORKitLogErr("HCKeyframeAnimationToVORAnimation :: too large value to animate : %d bytes",
@@ -313,7 +392,7 @@ static HBRef<HCAnimation> publicKeyframes(const ZDRKeyframedAnimation* animation
     if (!controller)
         return nullptr;
     auto keys = ZDRKeyframeControllerCopyKeyframes(controller);
-    auto result = HCKeyframeAnimationCreate();
+    auto result = HBCreate<FiledAnimation>();
     std::vector<HBRef<HBObject>> values;
     std::vector<HBRef<HCMediaTimingFunction>> functions; // one for each interval
     for (int64_t i = 0; i < keys->count; i++) {
@@ -332,6 +411,8 @@ static HBRef<HCAnimation> publicKeyframes(const ZDRKeyframedAnimation* animation
     result->values = HBArrayOf<HBObject>(values);
     if (!functions.empty())
         result->timingFunctions = HBArrayOf<HCMediaTimingFunction>(functions);
+    result->controller = controller;
+    result->given = HBCreate<HCKeyframeAnimation>(*result);
     return result;
 }
 
@@ -350,6 +431,15 @@ static HBRef<HCAnimation> publicGroup(const ZDRAnimationGroup* group)
     auto result = HCAnimationGroupCreate();
     result->animations = HBArrayOf<HCAnimation>(members);
     return result;
+}
+
+// A clip begins in the middle of what it plays. As the offset of a group, that would be played to
+// its end and then from its beginning.
+static void beginInTheMiddle(HCAnimationGroup* clip)
+{
+    for (HCAnimation* member : clip->animations)
+        member->beginTime -= clip->timeOffset;
+    clip->timeOffset = 0;
 }
 
 HBRef<HCAnimation> VORAnimationToHCAnimation(const ZDRAnimation* animation)
@@ -372,6 +462,9 @@ HBRef<HCAnimation> VORAnimationToHCAnimation(const ZDRAnimation* animation)
         property->additive = ZDRAnimationGetAdditive(animation);
         property->cumulative = ZDRAnimationGetCumulative(animation);
     }
+    auto group = HBCast<ZDRAnimationGroup>(animation);
+    if (group && ZDRAnimationGroupIsAnimationClip(group))
+        beginInTheMiddle(HBCast<HCAnimationGroup>(result));
     return result;
 }
 
@@ -382,11 +475,15 @@ HBRef<HCAnimation> VORAnimationToHCAnimation(const ZDRAnimationChannel* channel)
     auto property = HBCast<HCPropertyAnimation>(result);
     if (!property || property->keyPath)
         return result;
-    if (const HBArray* path = ZDRAnimationChannelGetTargetPath(channel)) {
+    if (HBArray* path = ZDRAnimationChannelGetTargetPath(channel)) {
         std::string joined;
         for (HBString* word : HBEach<HBString>(path))
             joined += (joined.empty() ? "" : ".") + std::string(word->text());
         property->keyPath = HBStringCreate(joined);
+        if (auto filed = HBCast<FiledAnimation>(result)) {
+            filed->givenPath = filed->keyPath;
+            filed->pathWords = path;
+        }
     } else {
         VORKitLogWarn("VORAnimationGroupToHCAnimationGroup - no target path");
     }

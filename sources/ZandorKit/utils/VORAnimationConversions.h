@@ -10,6 +10,7 @@ struct ZDRAnimationChannel;
 // property animations, in the order in which one meets them.
 struct VORAnimationBinding {
     VORAnimationTarget target;
+    HBRef<HBArray> pathWords; // in place of the target's key path: see below
     // The value of a property that the runtime doesn't know yet. It is handed over under this key.
     HBRef<HBString> customKey;
     HBRef<ZDRValue> customValue;
@@ -24,6 +25,11 @@ struct VORConvertedAnimation {
 VORConvertedAnimation HCAnimationToVORAnimation(const HCAnimation* animation, HBObject* entity,
     const std::vector<VORAnimationBinding>& bindings);
 
-// Back, for what no application has made. Null when it can't be expressed.
+// Back, for what no application has made. Null when it can't be expressed. The result and its
+// copies play the very keys and path of the runtime, as long as the application sets none of its
+// own.
 HBRef<HCAnimation> VORAnimationToHCAnimation(const ZDRAnimation* animation);
 HBRef<HCAnimation> VORAnimationToHCAnimation(const ZDRAnimationChannel* channel); // and its path
+
+// The words of such a path, which begins with "/" and the ID of an object. Null for all others.
+HBRef<HBArray> VORAnimationCopyPathWords(const HCPropertyAnimation* animation);

@@ -1,5 +1,5 @@
 #include "LogLines.h"
-#include "ZandorIO/collada/ColladaText.h"
+#include "ZandorIO/collada/ColladaAnimationText.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Controllers/ZDRMorph.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
@@ -7,69 +7,6 @@
 #include <cmath>
 #include <numbers>
 #include <random>
-
-// What drives one number, or all numbers of one value.
-struct Keys {
-    std::vector<double> times, values;
-    std::string kinds{}; // names, with a blank after each
-    // The control points: a time and a number for each value.
-    std::vector<double> in{}, out{};
-};
-
-static std::string makeNames(const std::string& id, const std::string& names)
-{
-    auto count = std::to_string(std::ranges::count(names, ' '));
-    return "<source id=\"" + id + "\"><Name_array id=\"" + id + "-array\" count=\"" + count + "\">"
-        + names + "</Name_array></source>";
-}
-
-static std::string makeAnimation(const std::string& id, const std::string& target, const Keys& keys)
-{
-    std::string sources = colladaSource(id + "-t", 1, keys.times)
-        + colladaSource(id + "-v", 1, keys.values),
-                inputs = colladaInput("INPUT", id + "-t") + colladaInput("OUTPUT", id + "-v");
-    if (!keys.kinds.empty()) {
-        sources += makeNames(id + "-k", keys.kinds);
-        inputs += colladaInput("INTERPOLATION", id + "-k");
-    }
-    if (!keys.in.empty()) {
-        sources += colladaSource(id + "-i", 2, keys.in) + colladaSource(id + "-o", 2, keys.out);
-        inputs += colladaInput("IN_TANGENT", id + "-i") + colladaInput("OUT_TANGENT", id + "-o");
-    }
-    return "<animation id=\"" + id + "\">" + sources + "<sampler id=\"" + id + "-s\">" + inputs
-        + "</sampler><channel source=\"#" + id + "-s\" target=\"" + target + "\"/></animation>";
-}
-
-// A second in which one of the numbers eases, and the others go straight.
-static Keys makeEasedWay(
-    const std::vector<double>& from, const std::vector<double>& to, size_t easedNumber)
-{
-    Keys keys{{0, 1}, from, "BEZIER BEZIER ", {}, {}};
-    keys.values.insert(keys.values.end(), to.begin(), to.end());
-    auto add = [](std::vector<double>& handles, double time, double value) {
-        handles.insert(handles.end(), {time, value});
-    };
-    for (size_t i = 0; i < from.size(); i++) {
-        add(keys.in, 0, from[i]);
-        if (i == easedNumber)
-            add(keys.out, 0.6, from[i]);
-        else
-            add(keys.out, 1 / 3.0, std::lerp(from[i], to[i], 1 / 3.0));
-    }
-    for (size_t i = 0; i < from.size(); i++) {
-        if (i == easedNumber)
-            add(keys.in, 0.4, to[i]);
-        else
-            add(keys.in, 2 / 3.0, std::lerp(from[i], to[i], 2 / 3.0));
-        add(keys.out, 1, to[i]);
-    }
-    return keys;
-}
-
-static std::string library(const std::string& animations)
-{
-    return "<library_animations>" + animations + "</library_animations>";
-}
 
 static std::string makeNode(
     const std::string& id, const std::string& elements, const std::string& children = "")
@@ -99,18 +36,18 @@ static HBRef<ZDRScene> saveAndLoad(ZDRScene* scene, ZDRLibrary* library = nullpt
 }
 
 // Another animation lasts 4 s: what ends early rests at its end.
-static const std::string kLongOne = makeAnimation("long", "other/t.X", {{0, 4}, {0, 1}});
+static const std::string kLongOne = colladaAnimation("long", "other/t.X", {{0, 4}, {0, 1}});
 static const std::string kOther = makeNode("other", "<translate sid=\"t\">0 0 0</translate>");
 static const std::string kQuarter = "<translate>3 0 0</translate><rotate sid=\"a\">0 0 1 0</rotate>"
                                     "<translate>-2 0 0</translate>";
 
 TEST(ZDRIOColladaAnimations, MoveNodesAsTheirElementsSay)
 {
-    const Keys to90{{0, 1}, {0, 90}};
-    const Keys eased{{0, 1}, {0, 10}, "BEZIER BEZIER ", {0, 0, 0.4, 10}, {0.6, 0, 1, 10}};
+    const ColladaKeys to90{{0, 1}, {0, 90}};
+    const ColladaKeys eased{{0, 1}, {0, 10}, "BEZIER BEZIER ", {0, 0, 0.4, 10}, {0.6, 0, 1, 10}};
     const struct {
         std::string elements;
-        std::vector<std::pair<std::string, Keys>> keys;
+        std::vector<std::pair<std::string, ColladaKeys>> keys;
         ZDRVector3 child;
         double time;
         ZDRVector3 place;
@@ -143,10 +80,10 @@ TEST(ZDRIOColladaAnimations, MoveNodesAsTheirElementsSay)
                         1, 0, 0, 0, 0, 1}}}},
             {1, 0, 0}, 1, {8, 1, 0}},
         {"<translate sid=\"a\">0 0 0</translate>",
-            {{"a", makeEasedWay({0, 0, 0}, {10, 10, 10}, 1)}}, {}, 0.25, {2.5, 0.81, 2.5}, 0.05},
+            {{"a", colladaEasedWay({0, 0, 0}, {10, 10, 10}, 1)}}, {}, 0.25, {2.5, 0.81, 2.5}, 0.05},
         {"<matrix sid=\"a\">1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix>",
             {{"a",
-                makeEasedWay({1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1},
+                colladaEasedWay({1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1},
                     {2, 0, 0, 10, 0, 1, 0, 10, 0, 0, 1, 0, 0, 0, 0, 1}, 3)}},
             {1, 0, 0}, 0.25, {0.81 + 1.25, 2.5, 0}, 0.05},
     };
@@ -154,9 +91,10 @@ TEST(ZDRIOColladaAnimations, MoveNodesAsTheirElementsSay)
         std::string animations = kLongOne;
         for (const auto& [target, curve] : keys)
             animations +=
-                makeAnimation("a" + std::to_string(animations.size()), "n/" + target, curve);
-        auto scene =
-            loadText(colladaDocument(library(animations), makeNode("n", elements) + kOther)).scene;
+                colladaAnimation("a" + std::to_string(animations.size()), "n/" + target, curve);
+        auto scene = loadText(
+            colladaDocument(colladaAnimations(animations), makeNode("n", elements) + kOther))
+                         .scene;
         ASSERT_TRUE(scene);
         for (auto shown : {scene, saveAndLoad(scene)}) {
             ASSERT_TRUE(shown);
@@ -175,7 +113,7 @@ struct MovedElement {
     std::string name;
     std::vector<double> numbers;
     int driven = -1; // one of the numbers
-    Keys keys{};
+    ColladaKeys keys{};
 };
 
 static double bezier(double a, double b, double c, double d, double s)
@@ -184,7 +122,7 @@ static double bezier(double a, double b, double c, double d, double s)
     return r * r * r * a + 3 * r * r * s * b + 3 * r * s * s * c + s * s * s * d;
 }
 
-static double valueAt(const Keys& keys, double time)
+static double valueAt(const ColladaKeys& keys, double time)
 {
     size_t next = 0;
     while (next < keys.times.size() && keys.times[next] <= time)
@@ -250,7 +188,7 @@ static MovedElement makeMovedElement(std::mt19937& random)
     if (kind == 1 || !pick(3))
         return element;
     element.driven = kind ? 3 : pick(3);
-    Keys& keys = element.keys;
+    ColladaKeys& keys = element.keys;
     for (int frame = pick(2) * 6; keys.times.size() < 4; frame += 12 + pick(12)) {
         keys.times.push_back(frame / 30.0);
         keys.values.push_back(number(low, high));
@@ -294,13 +232,13 @@ TEST(ZDRIOColladaAnimations, MoveAnyNodeAsADirectEvaluationDoes)
                 + "</" + element.name + ">";
             static const char* kMembers[] = {".X", ".Y", ".Z", ".ANGLE"};
             if (element.driven >= 0)
-                animations += makeAnimation(
+                animations += colladaAnimation(
                     name + sid, name + "/" + sid + kMembers[element.driven], element.keys);
             nodes[i].push_back(std::move(element));
         }
         text += makeNode(name, elements);
     }
-    auto document = inCentimetresWithZUp(colladaDocument(library(animations), text));
+    auto document = inCentimetresWithZUp(colladaDocument(colladaAnimations(animations), text));
     auto options = metresWithYUp();
     auto scene = loadText(document).scene, converted = loadText(document, options).scene;
     ASSERT_TRUE(scene && converted);
@@ -330,7 +268,7 @@ TEST(ZDRIOColladaAnimations, MoveAnyNodeAsADirectEvaluationDoes)
 
 TEST(ZDRIOColladaAnimations, MoveEverythingThatAnAddressStandsFor)
 {
-    const Keys keys{{0, 1}, {0, 1}};
+    const ColladaKeys keys{{0, 1}, {0, 1}};
     std::string effect = "<library_effects><effect id=\"fx\"><profile_COMMON><technique sid=\"c\">"
                          "<phong><diffuse><color sid=\"d\">0 0 0 1</color></diffuse></phong>"
                          "</technique></profile_COMMON></effect></library_effects>"
@@ -355,9 +293,10 @@ TEST(ZDRIOColladaAnimations, MoveEverythingThatAnAddressStandsFor)
     auto text = colladaDocument(effect + cameras + "<library_geometries>"
             + colladaGeometry("g", colladaSimpleMesh({0, 0, 0, 1, 0, 0, 0, 1, 0}, triangle))
             + "</library_geometries>" + wheel
-            + library(makeAnimation("a", "fx/d.G", keys) + makeAnimation("b", "wheel/t.X", keys)
-                + makeAnimation("c", "cam/f", {{0, 1}, {40, 60}})
-                + makeAnimation("d", "lamp/c", {{0, 1}, {0, 0, 0, 1, 0.5, 0}})),
+            + colladaAnimations(colladaAnimation("a", "fx/d.G", keys)
+                + colladaAnimation("b", "wheel/t.X", keys)
+                + colladaAnimation("c", "cam/f", {{0, 1}, {40, 60}})
+                + colladaAnimation("d", "lamp/c", {{0, 1}, {0, 0, 0, 1, 0.5, 0}})),
         makeNode("left", "", instance) + makeNode("right", "", instance)
             + colladaNode("x", "#g", bind("m1")) + colladaNode("y", "#g", bind("m2"))
             + makeNode(
@@ -388,7 +327,8 @@ TEST(ZDRIOColladaAnimations, BendTheNumbersOfAColourForThemselves)
         colladaDocument("<library_lights><light id=\"lamp\"><technique_common><point><color "
                         "sid=\"c\">0 0 0</color></point></technique_common></light>"
                         "</library_lights>"
-                + library(makeAnimation("a", "lamp/c", makeEasedWay({0, 0, 0}, {1, 1, 1}, 1))),
+                + colladaAnimations(
+                    colladaAnimation("a", "lamp/c", colladaEasedWay({0, 0, 0}, {1, 1, 1}, 1))),
             makeNode("n", "", "<instance_light url=\"#lamp\"/>"));
     auto scene = loadText(text).scene;
     for (auto shown : {scene, saveAndLoad(scene)}) {
@@ -405,7 +345,8 @@ TEST(ZDRIOColladaAnimations, BendTheNumbersOfAColourForThemselves)
 
 TEST(ZDRIOColladaAnimations, OfClipsWaitForTheApplication)
 {
-    auto text = colladaDocument(library(makeAnimation("walk-x", "n/t.X", {{2, 3}, {4, 10}}))
+    auto text = colladaDocument(
+        colladaAnimations(colladaAnimation("walk-x", "n/t.X", {{2, 3}, {4, 10}}))
             + "<library_animation_clips><animation_clip id=\"walk\" start=\"2\" end=\"5\">"
               "<instance_animation url=\"#walk-x\"/></animation_clip></library_animation_clips>",
         makeNode("n", "<translate sid=\"t\">1 0 0</translate>"));
@@ -428,8 +369,9 @@ TEST(ZDRIOColladaAnimations, OfClipsWaitForTheApplication)
 TEST(ZDRIOColladaAnimations, ThatLastTooLongLeaveTheirNodeAtRest)
 {
     LogLines log;
-    auto text = colladaDocument(
-        library(makeAnimation("a", "n/a.ANGLE", {{0, 1e12}, {0, 90}})), makeNode("n", kQuarter));
+    auto text =
+        colladaDocument(colladaAnimations(colladaAnimation("a", "n/a.ANGLE", {{0, 1e12}, {0, 90}})),
+            makeNode("n", kQuarter));
     auto scene = loadText(text).scene;
     ASSERT_TRUE(scene);
     EXPECT_EQ(log.take().size(), 1u);
@@ -443,10 +385,10 @@ TEST(ZDRIOColladaAnimations, OfManyNodesThatLastTooLongLeaveSomeAtRest)
     for (int i = 0; i < 3; i++) {
         auto name = "n" + std::to_string(i);
         nodes += makeNode(name, kQuarter);
-        animations += makeAnimation("a" + name, name + "/a.ANGLE", {{0, 33000}, {0, 90}});
+        animations += colladaAnimation("a" + name, name + "/a.ANGLE", {{0, 33000}, {0, 90}});
     }
     LogLines log;
-    auto scene = loadText(colladaDocument(library(animations), nodes)).scene;
+    auto scene = loadText(colladaDocument(colladaAnimations(animations), nodes)).scene;
     ASSERT_TRUE(scene);
     EXPECT_EQ(log.take().size(), 1u);
     showAt(scene, 33000);
@@ -471,7 +413,7 @@ TEST(ZDRIOColladaAnimations, BlendEachInstanceOfAMorph)
         colladaDocument("<library_geometries>" + colladaGeometry("g", mesh)
                 + colladaGeometry("h", target) + "</library_geometries><library_controllers>"
                 + morph + "</library_controllers>"
-                + library(makeAnimation("a", "mw(0)", {{0, 1}, {0, 1}})),
+                + colladaAnimations(colladaAnimation("a", "mw(0)", {{0, 1}, {0, 1}})),
             makeNode("a", "", instance) + makeNode("b", "", instance)))
                      .scene;
     ASSERT_TRUE(scene);

@@ -1,0 +1,142 @@
+#include "LogLines.h"
+#include "ZandorIO/collada/ColladaAnimationText.h"
+#include "ZandorKit/Vorlane.h"
+#include "ZandorRuntime/Transactions/ZDRTransaction.h"
+
+// Applications take animations out of documents and play them on other objects.
+struct VORAnimationsOfDocuments : testing::Test {
+    HBRef<VORSceneSource> source;
+    HBRef<VORScene> scene;
+
+    void load(const HBRef<VORSceneSource>& newSource)
+    {
+        source = newSource;
+        scene = source->sceneWithOptions();
+        ASSERT_TRUE(scene);
+    }
+    void load(const std::string& text)
+    {
+        load(VORSceneSource::sceneSourceWithData(HBDataCreate(text.data(), int64_t(text.size()))));
+    }
+    void saveAndLoad()
+    {
+        TemporaryFolder folder;
+        auto url = urlOf(folder / "saved.zdr");
+        ASSERT_TRUE(scene->writeToURL(url,
+            HBDictionaryCreate({{VORSceneSourceFormat, VORSceneSourceFormatZDR},
+                {VORSceneSourceInputSource, source}})));
+        load(VORSceneSource::sceneSourceWithURL(url));
+    }
+    HBRef<VORNode> node(HBString* name) { return scene->rootNode()->childNodeWithName(name, true); }
+    HBRef<HCAnimation> animation(HBString* name)
+    {
+        return source->entryWithIdentifier<HCAnimation>(name);
+    }
+    // Seconds after the last flush.
+    void showAt(double time)
+    {
+        auto shown = scene->sceneRef();
+        ZDREntityLockScene lock(shown);
+        ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(shown));
+        ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(shown), start + time, 0);
+    }
+    void play(const HBRef<HCAnimation>& animation, std::initializer_list<HBRef<VORNode>> targets)
+    {
+        for (const auto& target : targets)
+            target->addAnimation(animation, "test"_hb);
+        VORTransaction::flush();
+        start = ZDRTransactionGetAtomicTime();
+    }
+    static VORVector3 placeOf(const HBRef<VORNode>& node)
+    {
+        return node->presentationNode()->position();
+    }
+
+    double start = 0;
+};
+
+static std::string makeMovingNode(const std::string& id, const std::string& children = "")
+{
+    return "<node id=\"" + id + "\" name=\"" + id + "\"><translate sid=\"t\">0 0 0</translate>"
+        + children + "</node>";
+}
+
+// Eased, and later than the clip begins.
+TEST_F(VORAnimationsOfDocuments, PlayOnAnyOtherNode)
+{
+    auto keys = colladaEasedWay({0}, {10}, 0, 2);
+    load(colladaDocument(colladaAnimations(colladaAnimation("opening", "door.1/t.X", keys))
+            + "<library_animation_clips><animation_clip id=\"open\" start=\"2\" end=\"5\">"
+              "<instance_animation url=\"#opening\"/></animation_clip></library_animation_clips>",
+        makeMovingNode("door.1") + makeMovingNode("gate")));
+    for (bool isSaved : {false, true}) {
+        if (isSaved)
+            saveAndLoad();
+        auto clip = animation("open"_hb);
+        ASSERT_TRUE(clip) << isSaved;
+        showAt(3);
+        EXPECT_EQ(placeOf(node("door.1"_hb)).x, 0);
+        play(clip, {node("gate"_hb)});
+        showAt(0.25);
+        EXPECT_NEAR(placeOf(node("gate"_hb)).x, 0.81, 0.05) << isSaved;
+        showAt(2);
+        EXPECT_EQ(placeOf(node("gate"_hb)).x, 10) << isSaved;
+        EXPECT_EQ(placeOf(node("door.1"_hb)).x, 0);
+        node("gate"_hb)->removeAllAnimations();
+        VORTransaction::flush();
+    }
+}
+
+// Of the joints that a walk moves, characters may lack some.
+TEST_F(VORAnimationsOfDocuments, MoveTheJointsThatAreThere)
+{
+    const ColladaKeys keys{{0, 1}, {0, 10}};
+    load(colladaDocument(
+        colladaAnimations("<animation id=\"walk\">" + colladaAnimation("a", "hip/t.X", keys)
+            + colladaAnimation("b", "knee/t.Y", keys) + "</animation>"),
+        makeMovingNode("hip", makeMovingNode("knee"))));
+    auto walk = animation("walk"_hb);
+    ASSERT_TRUE(walk);
+    walk->speed = 0.5f;
+    auto other = [this](std::initializer_list<HBString*> joints) {
+        auto character = VORNode::node();
+        for (HBString* name : joints) {
+            auto joint = VORNode::node();
+            ZDREntitySetID(joint->nodeRef().get(), name);
+            character->addChildNode(joint);
+        }
+        scene->rootNode()->addChildNode(character);
+        return character;
+    };
+    auto whole = other({"knee"_hb, "hip"_hb}), kneeless = other({"hip"_hb}), crate = other({});
+    play(walk, {whole, kneeless, crate});
+    showAt(1);
+    EXPECT_EQ(placeOf(whole->childNodes().at(0)).y, 5);
+    EXPECT_EQ(placeOf(whole->childNodes().at(1)).x, 5);
+    EXPECT_EQ(placeOf(kneeless->childNodes().at(0)).x, 5);
+    for (const auto& character : {whole, kneeless, crate})
+        EXPECT_EQ(placeOf(character), VORVector3());
+}
+
+TEST_F(VORAnimationsOfDocuments, PlayWhatTheApplicationSets)
+{
+    load(colladaDocument(
+        colladaAnimations(colladaAnimation("a", "n/t.X", colladaEasedWay({0}, {10}, 0))),
+        makeMovingNode("n")));
+    auto group = HBCast<HCAnimationGroup>(animation("a"_hb));
+    ASSERT_TRUE(group && group->animations.count() == 1);
+    auto original = HBCast<HCKeyframeAnimation>(group->animations.at(0));
+    ASSERT_TRUE(original);
+
+    auto upwards = HBCast<HCKeyframeAnimation>(original->copy());
+    upwards->keyPath = "position.y"_hb;
+    play(upwards, {node("n"_hb)});
+    showAt(0.25);
+    EXPECT_NEAR(placeOf(node("n"_hb)).y, 0.81, 0.05);
+
+    auto farther = HBCast<HCKeyframeAnimation>(original->copy());
+    farther->values = {HBNumberCreate(0.0), HBNumberCreate(100.0)};
+    play(farther, {node("n"_hb)});
+    showAt(0.5);
+    EXPECT_NEAR(placeOf(node("n"_hb)).x, 50, 1e-3);
+}
