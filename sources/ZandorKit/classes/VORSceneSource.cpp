@@ -165,18 +165,17 @@ HBRef<VORScene> VORSceneSource::sceneWithOptions(
     auto& own = state<VORSceneSourceReserved>();
     auto wrap = [&](ZDRScene* scene) {
         auto wrapped = HBCast<VORScene>(VORAnimatable::withCoreObject(type, scene));
-        return HBClassIsKindOf(wrapped->objectClass(), &type) ? wrapped : nullptr;
+        if (!HBClassIsKindOf(wrapped->objectClass(), &type))
+            return HBRef<VORScene>();
+        wrapped->setLibrary(own.source->library);
+        return wrapped;
     };
     if (own.lastScene && HBEqual(options, own.lastOptions)) {
         if (auto scene = wrap(own.lastScene))
             return scene;
     }
     auto core = createSceneRef(options, handler);
-    if (!core)
-        return nullptr;
-    auto scene = wrap(core);
-    scene->setLibrary(own.source->library);
-    return scene;
+    return core ? wrap(core) : nullptr;
 }
 
 HBRef<VORScene> VORSceneSource::sceneWithOptions(

@@ -1,8 +1,13 @@
 #include "LogLines.h"
+#include "PictureFiles.h"
 #include "TemporaryFolder.h"
 #include "WebServer.h"
+#include "ZandorIO/ZDRLibrary.h"
 #include "ZandorIO/collada/ColladaText.h"
 #include "ZandorKit/Vorlane.h"
+#include "ZandorRuntime/Controllers/ZDRMorph.h"
+#include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
 
 #include <cerrno>
 
@@ -51,6 +56,86 @@ TEST(VORSceneSource, FindsWhatTheDocumentNames)
     EXPECT_EQ(found.at(0), node);
     EXPECT_EQ(source->valueForKey<int>("sceneCount"_hb), 1);
     EXPECT_GT(HBCast<HBNumber>(source->propertyForKey("geometryMemory"_hb))->doubleValue(), 36);
+}
+
+// A character with a face, a lamp and an eye, painted and moved.
+static std::string makeDocumentWithEverything()
+{
+    auto triangle =
+        "<triangles count=\"1\">" + colladaInput("VERTEX", "v", 0) + "<p>0 1 2</p></triangles>";
+    auto source = [](const char* id, const char* type, const char* value) {
+        return HBFormat("<source id=\"%s\"><%s id=\"%sa\" count=\"1\">%s</%s></source>", id, type,
+            id, value, type);
+    };
+    return colladaDocument(
+        "<library_images><image id=\"picture\"><init_from>a.png</init_from></image>"
+        "</library_images><library_effects><effect id=\"e\"><profile_COMMON>"
+        "<technique sid=\"t\"><constant/></technique></profile_COMMON></effect>"
+        "</library_effects><library_materials><material id=\"paint\">"
+        "<instance_effect url=\"#e\"/></material></library_materials>"
+        "<library_cameras><camera id=\"eye\"><optics><technique_common>"
+        "<perspective/></technique_common></optics></camera></library_cameras>"
+        "<library_lights><light id=\"lamp\"><technique_common><ambient/>"
+        "</technique_common></light></library_lights><library_geometries>"
+            + colladaGeometry("body", colladaSimpleMesh({0, 0, 0, 1, 0, 0, 0, 1, 0}, triangle))
+            + "</library_geometries><library_controllers><controller id=\"skin\"><skin "
+              "source=\"#body\">"
+            + source("j", "Name_array", "hip")
+            + "<source id=\"b\"><float_array id=\"ba\" count=\"16\">1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 "
+              "1</float_array><technique_common><accessor source=\"#ba\" count=\"1\" "
+              "stride=\"16\"><param type=\"float4x4\"/></accessor></technique_common></source>"
+            + colladaSource("w", 1, {1}) + "<joints>" + colladaInput("JOINT", "j")
+            + colladaInput("INV_BIND_MATRIX", "b") + "</joints><vertex_weights count=\"3\">"
+            + colladaInput("JOINT", "j", 0) + colladaInput("WEIGHT", "w", 1)
+            + "<vcount>1 1 1</vcount><v>0 0 0 0 0 0</v></vertex_weights></skin></controller>"
+              "<controller id=\"face\"><morph source=\"#body\">"
+            + source("m", "IDREF_array", "body") + colladaSource("x", 1, {0.5}) + "<targets>"
+            + colladaInput("MORPH_TARGET", "m") + colladaInput("MORPH_WEIGHT", "x")
+            + "</targets></morph></controller></library_controllers><library_animations><animation "
+              "id=\"walk\">"
+            + colladaSource("time", 1, {0, 1}) + colladaSource("value", 1, {0, 10})
+            + "<sampler id=\"s\">" + colladaInput("INPUT", "time") + colladaInput("OUTPUT", "value")
+            + "</sampler><channel source=\"#s\" target=\"hip/place.X\"/></animation>"
+              "</library_animations>",
+        "<node id=\"hip\" sid=\"hip\" type=\"JOINT\"><translate sid=\"place\">0 0 0</translate>"
+        "<instance_camera url=\"#eye\"/><instance_light url=\"#lamp\"/></node><node id=\"one\">"
+        "<instance_controller url=\"#skin\"><skeleton>#hip</skeleton></instance_controller></node>"
+        "<node id=\"two\"><instance_controller url=\"#face\"/></node>");
+}
+
+TEST(VORSceneSource, FindsEveryKindOfEntry)
+{
+    TemporaryFolder folder;
+    auto picture = encodeBlackPicture("png", 8, 4);
+    folder.write("a.png", {picture.begin(), picture.end()});
+    auto source = VORSceneSource::sceneSourceWithURL(
+        HBURLCreateWithFileSystemPath(folder.write("all.dae", makeDocumentWithEverything())));
+    // Documents have no identifiers for these.
+    auto file = [&](const char* identifier, const char* owner, auto get) {
+        auto node = source->entryWithIdentifier<VORNode>(HBStringCreate(owner))->nodeRef();
+        auto key = HBStringCreate(identifier);
+        ZDRLibraryAddEntryWithUniqueID(source->library().get(), key, identifier, get(node));
+    };
+    file("skin", "one", ZDRNodeGetSkinner);
+    file("face", "two", [](ZDRNode* node) { return ZDRMorpherGetMorph(ZDRNodeGetMorpher(node)); });
+    const std::pair<HBClass*, const char*> cases[] = {{&VORGeometry::kClass, "body"},
+        {&VORMaterial::kClass, "paint"}, {&HCAnimation::kClass, "walk"}, {&VORNode::kClass, "hip"},
+        {&VORCamera::kClass, "eye"}, {&VORLight::kClass, "lamp"}, {&VORSkinner::kClass, "skin"},
+        {&VORMorpher::kClass, "face"}, {&HGImage::kClass, "picture"}};
+    LogLines log;
+    for (auto [type, name] : cases) {
+        auto identifier = HBStringCreate(name);
+        auto entry = source->entryWithIdentifier(identifier, *type);
+        ASSERT_TRUE(entry) << name;
+        EXPECT_TRUE(HBClassIsKindOf(entry->objectClass(), type)) << name;
+        auto all = source->identifiersOfEntriesWithClass(*type);
+        EXPECT_TRUE(all.get()->contains(identifier)) << name << HBFormat(" %@", all.get());
+    }
+    EXPECT_TRUE(source->entryWithIdentifier<HBURL>("picture"_hb));
+    EXPECT_TRUE(log.take().empty());
+    auto scene = source->sceneWithOptions();
+    EXPECT_EQ(source->entryWithIdentifier<VORNode>("hip"_hb)->scene(), scene);
+    EXPECT_EQ(scene->library(), source->library());
 }
 
 TEST(VORSceneSource, LoadsOnceForTheSameOptions)
