@@ -105,7 +105,7 @@ static domAccessor* findAccessor(domSource* source)
             "Found an invalid source (offset + stride * count > source count). Skipping it");
         return nullptr;
     }
-    return accessor;
+    return accessor->getCount() ? accessor : nullptr;
 }
 
 // Components that the document leaves out are 1. What it keeps between the values stays there.
@@ -407,8 +407,9 @@ ZDRGeometry* ZDRIO_COLLADA_ReadGeometry(
 }
 
 static domMaterial* findMaterialWithName(
-    domCOLLADA* document, const std::string& name, ZDRIOColladaImport& import)
+    daeElement* inDocumentOf, const std::string& name, ZDRIOColladaImport& import)
 {
+    auto document = daeSafeCast<domCOLLADA>(inDocumentOf->getDocument()->getDomRoot());
     auto [table, isNew] = import.materialsByName.try_emplace(document);
     auto& libraries = document->getLibrary_materials_array();
     for (size_t i = 0; isNew && i < libraries.getCount(); i++) {
@@ -422,13 +423,17 @@ static domMaterial* findMaterialWithName(
 
 // Some tools write no <bind_material>: their groups have the names of materials. One without a
 // material looks like the one before.
-static void appendMaterialsByName(daeElement* element, ZDRGeometry* geometry,
-    const ZDRIOColladaGroups& groups, ZDRIOColladaImport& import)
+static void appendMaterialsByName(std::initializer_list<daeElement*> inDocumentsOf,
+    ZDRGeometry* geometry, const ZDRIOColladaGroups& groups, ZDRIOColladaImport& import)
 {
-    auto document = daeSafeCast<domCOLLADA>(element->getDocument()->getDomRoot());
     HBRef<ZDRMaterial> material;
     for (const auto& group : groups) {
-        if (auto named = findMaterialWithName(document, group.material, import))
+        domMaterial* named = nullptr;
+        for (auto element : inDocumentsOf) {
+            if (!named)
+                named = findMaterialWithName(element, group.material, import);
+        }
+        if (named)
             material = ZDRIO_COLLADA_ReadMaterial(named, import);
         if (!material)
             material = ZDRMaterialCreate();
@@ -445,7 +450,7 @@ void ZDRIO_COLLADA_ReadGeometryLibrary(
         for (size_t k = 0; k < geometries.getCount(); k++) {
             auto geometry = ZDRIO_COLLADA_ReadGeometry(geometries[k], false, import);
             if (geometry && !ZDRGeometryGetMaterialsAndBindInfoCount(geometry))
-                appendMaterialsByName(geometries[k], geometry, import.groups[geometry], import);
+                appendMaterialsByName({geometries[k]}, geometry, import.groups[geometry], import);
         }
     }
 }
@@ -463,7 +468,7 @@ void ZDRIO_COLLADA_ReadGeometryInstance(
     if (auto binding = instance->getBind_material().cast())
         ZDRIO_COLLADA_ReadBindMaterial(binding, copy, groups, import);
     else
-        appendMaterialsByName(instance, copy, groups, import);
+        appendMaterialsByName({instance, element}, copy, groups, import);
     if (auto name = copyText(getAttribute(instance, "name")))
         ZDRGeometrySetName(copy, name);
     ZDRNodeSetGeometry(node, copy);

@@ -69,19 +69,35 @@ daeElement* resolveInput(domMesh* mesh, const daeURI& uri)
     return element && element->getParent() == mesh ? element : nullptr;
 }
 
-// Those that name something else than a source or the <vertices> of this mesh.
+// Inputs that name something else than a source of this mesh lose it. They stay there, since
+// corners have an index for each offset.
 template <class Array>
-static void removeForeignInputs(domMesh* mesh, daeElement* owner, Array& inputs)
+static void disconnectForeignInputs(domMesh* mesh, Array& inputs, const daeElement* vertices)
 {
-    for (size_t i = inputs.getCount(); i-- > 0;) {
+    for (size_t i = 0; i < inputs.getCount(); i++) {
         auto element = resolveInput(mesh, inputs[i]->getSource());
-        if (element && (daeSafeCast<domSource>(element) || element == mesh->getVertices().cast()))
+        if (element && (daeSafeCast<domSource>(element) || element == vertices))
             continue;
         ZDRIOLogErr(
             "[Deindexer] Found a source referencing %s which is not a vertices or input element",
             inputs[i]->getSource().str());
-        owner->removeChildElement(inputs[i]);
+        inputs[i]->getSource().set("");
     }
+}
+
+// A source that can't follow the new order is passed over by whoever reads the mesh.
+static bool addIfUsable(std::vector<SourceValues>& sources, domSource* source)
+{
+    SourceValues values(source);
+    if (values.count && sources.size() < kMaximumSources) {
+        sources.push_back(values);
+        return true;
+    }
+    ZDRIOLogWarn("[Deindexer] The source %s has no values, or is one too many. Skipping it",
+        getAttribute(source, "id"));
+    if (values.accessor)
+        values.accessor->setCount(0);
+    return false;
 }
 
 MeshSourceInfo::MeshSourceInfo(domMesh* mesh)
@@ -99,21 +115,16 @@ void MeshSourceInfo::addVertexSources()
     if (!vertices)
         return;
     auto& inputs = vertices->getInput_array();
-    removeForeignInputs(mesh, vertices, inputs);
-    bool hasPositions = false;
-    for (size_t i = 0; i < inputs.getCount() && i < kMaximumSources; i++) {
-        SourceValues values(daeSafeCast<domSource>(resolveInput(mesh, inputs[i]->getSource())));
-        if (!values.count)
+    disconnectForeignInputs(mesh, inputs, nullptr);
+    for (size_t i = 0; i < inputs.getCount(); i++) {
+        auto source = daeSafeCast<domSource>(resolveInput(mesh, inputs[i]->getSource()));
+        auto known = std::ranges::find(vertexSources, source, &SourceValues::source);
+        if (!source || (known == vertexSources.end() && !addIfUsable(vertexSources, source)))
             continue;
-        if (!hasPositions && getAttribute(inputs[i], "semantic") == "POSITION") {
-            hasPositions = true;
-            positionCount = values.count;
-        }
-        if (std::ranges::find(vertexSources, values.source, &SourceValues::source)
-            == vertexSources.end())
-            vertexSources.push_back(values);
+        if (!positionCount && getAttribute(inputs[i], "semantic") == "POSITION")
+            positionCount = SourceValues(source).count;
     }
-    if (!hasPositions)
+    if (!positionCount)
         ZDRIOLogErr("[Deindexer] Found a vertices element without a POSITION source");
 }
 
@@ -125,7 +136,7 @@ int64_t MeshSourceInfo::findSource(const daeElement* source) const
 
 void MeshSourceInfo::addSources(Primitive& primitive)
 {
-    removeForeignInputs(mesh, primitive.element, *primitive.inputs);
+    disconnectForeignInputs(mesh, *primitive.inputs, mesh->getVertices().cast());
     std::vector<daeElement*> own;
     for (size_t i = 0; i < primitive.inputs->getCount(); i++) {
         auto element = resolveInput(mesh, (*primitive.inputs)[i]->getSource());
@@ -135,11 +146,9 @@ void MeshSourceInfo::addSources(Primitive& primitive)
                 != vertexSources.end())
             continue;
         if (findSource(source) < 0) {
-            SourceValues values(source);
-            if (!values.count || sources.size() == kMaximumSources)
+            if (!addIfUsable(sources, source))
                 continue;
             sameSources = sameSources && &primitive == primitives.data();
-            sources.push_back(values);
         }
         own.push_back(source);
     }

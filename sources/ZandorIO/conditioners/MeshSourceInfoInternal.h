@@ -20,7 +20,7 @@ std::vector<Primitive> getPrimitives(domMesh* mesh);
 // What the vertices of a mesh are made of.
 class MeshSourceInfo {
 public:
-    // Takes away inputs from other meshes' sources: those get another order.
+    // Inputs lose sources of other meshes: those get another order.
     explicit MeshSourceInfo(domMesh* mesh);
 
     domMesh* mesh;

@@ -186,6 +186,40 @@ TEST(ZDRIOColladaMeshes, FindPositionsBetweenOtherValues)
         (std::vector<ZDRVector3>{{7, 8, 10}, {4, 5, 6}, {1, 2, 3}}));
 }
 
+// The triangle has an index for each of its inputs, also for those that lead nowhere.
+TEST(ZDRIOColladaMeshes, DoWithoutSourcesThatCantBeUsed)
+{
+    struct Case {
+        std::string source, vertexInput, input;
+    };
+    Case cases[] = {
+        {"", "", colladaInput("NORMAL", "nowhere", 1)},
+        {"", colladaInput("NORMAL", "v"), colladaInput("NORMAL", "g", 1)},
+        {colladaSource("n", 3, {}), "", colladaInput("NORMAL", "n", 1)},
+        {colladaSource("n", 3, {}), colladaInput("NORMAL", "n"), colladaInput("COLOR", "n", 1)},
+        {}, // more sources than any renderer takes
+    };
+    for (int i = 0; i < 40; i++) {
+        auto& many = cases[std::size(cases) - 1];
+        many.source += colladaSource("t" + std::to_string(i), 2, {0, 0});
+        many.input += colladaInput("TEXCOORD", "t" + std::to_string(i), 1, i);
+    }
+    const std::vector<double> triangle{0, 0, 0, 1, 0, 0, 0, 1, 0};
+    for (const auto& [source, vertexInput, input] : cases) {
+        auto text = colladaSource("p", 3, triangle) + source
+            + colladaVertices("v", colladaInput("POSITION", "p") + vertexInput)
+            + "<triangles count=\"1\">" + colladaInput("VERTEX", "v", 0) + input
+            + "<p>2 0 1 0 0 0</p></triangles>";
+        auto loaded = loadText(colladaMeshDocument(text));
+        auto mesh = meshOf(loaded.scene, "n");
+        ASSERT_TRUE(mesh) << text;
+        ASSERT_EQ(ZDRMeshGetElementsCount(mesh), 1) << text;
+        EXPECT_EQ(cornersOf(mesh, 0, ZDRMeshGetVertices(mesh)),
+            (std::vector<ZDRVector3>{{0, 1, 0}, {1, 0, 0}, {0, 0, 0}}))
+            << text;
+    }
+}
+
 // Each document has a good geometry beside a bad one.
 TEST(ZDRIOColladaMeshes, StayWholeBesideBrokenOnes)
 {

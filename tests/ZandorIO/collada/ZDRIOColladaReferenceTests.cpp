@@ -20,7 +20,7 @@ static std::string makeLibraries()
     std::string mesh = colladaSource("p", 3, {0, 0, 0, 1, 0, 0, 0, 1, 0})
         + colladaSource("n", 3, {0, 0, 1, 0, 1, 0})
         + colladaVertices("v", colladaInput("POSITION", "p"))
-        + "<triangles count=\"2\" material=\"s\">" + colladaInput("VERTEX", "v", 0)
+        + "<triangles count=\"2\" material=\"red\">" + colladaInput("VERTEX", "v", 0)
         + colladaInput("NORMAL", "n", 1) + "<p>0 0 1 0 2 0 2 1 1 1 0 1</p></triangles>";
     return "<library_geometries>" + colladaGeometry("g", mesh) + "</library_geometries>"
         + kMaterials;
@@ -29,7 +29,7 @@ static std::string makeLibraries()
 static std::string makeNode(const std::string& document)
 {
     return colladaNode("n", document + "#g",
-        "<bind_material><technique_common><instance_material symbol=\"s\" target=\"" + document
+        "<bind_material><technique_common><instance_material symbol=\"red\" target=\"" + document
             + "#m\"/></technique_common></bind_material>");
 }
 
@@ -58,6 +58,9 @@ TEST(ZDRIOColladaReferences, LeadIntoOtherFiles)
     auto path = folder.write("b.dae", colladaDocument("", makeNode("my parts.dae")));
     expectTriangles(loadFile(path).scene);
     expectTriangles(loadFile(path, safe).scene);
+    // Without a binding, the material is found by its name.
+    auto unbound = colladaDocument("", colladaNode("n", "my parts.dae#g"));
+    expectTriangles(loadFile(folder.write("c.dae", unbound)).scene);
 }
 
 TEST(ZDRIOColladaReferences, EndWithoutTheFilesThatAreMissing)
