@@ -171,9 +171,12 @@ void EffectReader::readExtraSlot(int32_t property, const char* path) const
     std::string texture = getAttribute(getChild(slot, "texture"), "texture");
     if (!texture.empty())
         return setTexture(property, texture);
+    std::string color = getText(getChild(slot, "color"));
     float numbers[4];
-    if (ZDRIOReadFloatVectorFromCString(getText(getChild(slot, "color")), numbers, 4))
-        setColor(property, {numbers, numbers + 4});
+    for (int64_t count : {4, 3}) {
+        if (ZDRIOReadFloatVectorFromCString(color, numbers, count))
+            return setColor(property, {numbers, numbers + count});
+    }
 }
 
 void EffectReader::readExtraTexture(int32_t property, const char* path) const

@@ -12,6 +12,12 @@ static void setSource(ZDRImage* image, HBURL* url)
     image->sourceKind = kZDRImageSourceURL;
 }
 
+// Of a path that may have blanks and the like.
+static HBRef<HBURL> createURL(HBString* path)
+{
+    return HBURLCreate(ZDRIOCollada::unescapeAuthority(ZDRIOCollada::makeURIText(path->text())));
+}
+
 // "runtimePath" of our own documents names the picture as the application had it.
 static HBRef<ZDRImage> readRuntimePath(HBString* path, const ZDRIOColladaImport& import)
 {
@@ -20,7 +26,7 @@ static HBRef<ZDRImage> readRuntimePath(HBString* path, const ZDRIOColladaImport&
         ZDRImageSetAttribute(image, kZDRImageRuntimePath, path);
         return image;
     }
-    auto url = HBURLCreate(path->text());
+    auto url = createURL(path);
     return url ? ZDRIOCreateImageFromURLAndPreloadIfNeeded(url, import.context) : nullptr;
 }
 
@@ -51,7 +57,7 @@ static void readLocation(
     if (!location || !path)
         return;
     if (!image) {
-        if (auto url = HBURLCreate(path->text()))
+        if (auto url = createURL(path))
             image = ZDRIOCreateImageFromURLAndPreloadIfNeeded(url, import.context);
         else
             ZDRIOLogWarn("Could not interpret (2) the URL %@", path);

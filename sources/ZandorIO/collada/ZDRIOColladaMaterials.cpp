@@ -56,16 +56,6 @@ void ZDRIO_COLLADA_ReadMaterialLibrary(
 
 // Materials of geometries
 
-static domInstance_material* findInstance(
-    const domInstance_material_Array& instances, const std::string& symbol)
-{
-    for (size_t i = 0; i < instances.getCount(); i++) {
-        if (!symbol.empty() && getAttribute(instances[i], "symbol") == symbol)
-            return instances[i];
-    }
-    return nullptr;
-}
-
 static void bindTexcoords(domInstance_material* instance, domMaterial* material,
     const ZDRIOColladaGroup& group, ZDREffectCommonProfileBindInfo* bindInfo,
     const ZDRIOColladaImport& import)
@@ -90,9 +80,15 @@ void ZDRIO_COLLADA_ReadBindMaterial(domBind_material* bindMaterial, ZDRGeometry*
     auto technique = bindMaterial->getTechnique_common();
     if (!technique)
         return;
+    const auto& all = technique->getInstance_material_array();
+    // The first of each symbol. Groups without one have none.
+    std::unordered_map<std::string, domInstance_material*> instances{{"", nullptr}};
+    for (size_t i = 0; i < all.getCount(); i++)
+        instances.insert({getAttribute(all[i], "symbol"), all[i]});
     for (const auto& group : groups) {
         auto bindInfo = ZDREffectCommonProfileBindInfoCreate();
-        auto instance = findInstance(technique->getInstance_material_array(), group.material);
+        auto found = instances.find(group.material);
+        auto instance = found != instances.end() ? found->second : nullptr;
         auto element = instance ? resolve<domMaterial>(instance->getTarget()) : nullptr;
         auto material = element ? ZDRIO_COLLADA_ReadMaterial(element, import) : nullptr;
         if (material) {

@@ -8,6 +8,7 @@
 #include <dae/daeMetaElement.h>
 #include <dae/daeMetaElementAttribute.h>
 #include <dom/domCOLLADA.h>
+#include <dom/domCommon_color_or_texture_type.h>
 #include <libxml/parser.h>
 
 #include <algorithm>
@@ -59,20 +60,27 @@ bool placeElement(daeElement* parent, daeElement* child)
             || appendIfFits<domTristrips>(parent, child, mesh->getTristrips_array())
             || appendIfFits<domTrifans>(parent, child, mesh->getTrifans_array()))
             return true;
+    } else if (child->typeID() == domCommon_color_or_texture_type_complexType::domTexture::ID()) {
+        // The schema allows one or the other. Where a tool writes both, the texture shows.
+        if (auto color = parent->getChild("color"))
+            parent->removeChildElement(color);
     }
     return parent->placeElement(child);
 }
 
 void removePrimitives(daeElement* mesh, daeArray& primitives)
 {
+    if (!primitives.getCount())
+        return;
     auto elementAt = [&](size_t i) {
         return reinterpret_cast<daeElementRef*>(primitives.getRaw(i))->cast();
     };
-    if (!primitives.getCount())
-        return;
     daeInt type = elementAt(0)->typeID();
-    for (size_t i = 0; i < primitives.getCount(); i++)
-        mesh->getDocument()->removeElement(elementAt(i));
+    auto attic = mesh->add("extra")->add("technique");
+    for (size_t i = 0; i < primitives.getCount(); i++) {
+        getContents(attic).append(elementAt(i));
+        elementAt(i)->setParentElement(attic);
+    }
     auto& contents = getContents(mesh);
     daeElementRefArray others;
     for (size_t i = 0; i < contents.getCount(); i++) {

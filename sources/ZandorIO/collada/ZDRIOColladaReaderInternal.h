@@ -12,7 +12,9 @@ namespace ZDRIOCollada {
 // Appends a new element to its parent. The model looks through all the children of a mesh or of
 // <polygons> to place the next one, which takes quadratic time; here they are appended at once.
 bool placeElement(daeElement* parent, daeElement* child);
-// Takes primitives out of their mesh again, in linear time, too. The array is the mesh's own.
+// Takes primitives out of their mesh again, in linear time, too. The array is the mesh's own. To
+// forget an element, the model looks through all of its kind; so they stay in an <extra>, which
+// nobody reads.
 void removePrimitives(daeElement* mesh, daeArray& primitives);
 
 // Turns the text of documents into elements. Elements that the schema doesn't know are left out

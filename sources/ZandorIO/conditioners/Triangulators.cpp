@@ -145,7 +145,11 @@ int Polylist2Triangles::execute()
 {
     return convertAll(
         dae, [](domMesh * mesh) -> auto& { return mesh->getPolylist_array(); },
-        [](domPolylist* polylist, TriangleWriter& writer) { convert(polylist, writer); });
+        [](domPolylist* polylist, TriangleWriter& writer) {
+            convert(polylist, writer);
+            if (auto list = polylist->getP())
+                list->getValue().clear(); // it would only take memory
+        });
 }
 
 static bool hasWholeCorners(const domListOfUInts& list, const TriangleWriter& writer)

@@ -16,7 +16,8 @@
 struct EffectText {
     std::string slots; // of the shading element
     std::string shading = "phong";
-    std::string inTechnique = "", inProfile = "", inEffect = "", inInstance = "", more = "";
+    std::string inTechnique = "", inProfile = "", inEffect = "", inInstance = "", more = "",
+                afterShading = "";
 };
 
 static std::string makeDocument(const EffectText& effect, const std::string& libraries = "")
@@ -29,8 +30,8 @@ static std::string makeDocument(const EffectText& effect, const std::string& lib
             + effect.inInstance + "</instance_effect></material></library_materials>"
             + "<library_effects><effect id=\"e\">" + effect.inEffect + "<profile_COMMON>"
             + effect.inProfile + "<technique sid=\"t\">" + effect.inTechnique + "<" + effect.shading
-            + ">" + effect.slots + "</" + effect.shading + "></technique></profile_COMMON>"
-            + effect.more + "</effect></library_effects>");
+            + ">" + effect.slots + "</" + effect.shading + ">" + effect.afterShading
+            + "</technique></profile_COMMON>" + effect.more + "</effect></library_effects>");
 }
 
 static ZDRMaterial* materialOf(ZDRScene* scene)
@@ -59,6 +60,11 @@ TEST(ZDRIOColladaMaterials, TakeColoursFromWhereverTheyStand)
     const std::pair<EffectText, ZDRColor4> cases[] = {
         {{.slots = "<diffuse><color>1 0 0 1</color></diffuse>"}, {1, 0, 0, 1}},
         {{.slots = "<diffuse><color>1 0 0</color></diffuse>"}, {1, 0, 0, 1}},
+        {{.slots = "",
+             .shading = "constant",
+             .afterShading = "<extra><technique profile=\"any\"><constant_diffuse><color>1 0 0"
+                             "</color></constant_diffuse></technique></extra>"},
+            {1, 0, 0, 1}},
         {{.slots = named, .inTechnique = red, .inProfile = blue}, {1, 0, 0, 1}},
         {{.slots = named, .inProfile = red, .inEffect = blue}, {1, 0, 0, 1}},
         {{.slots = named, .inEffect = red}, {1, 0, 0, 1}},
@@ -109,20 +115,23 @@ TEST(ZDRIOColladaMaterials, TurnTransparencyOverForToolsThatWriteIt)
 
 // Pictures
 
+// Some tools write a colour as well.
 static EffectText withPicture(const std::string& sampler = "")
 {
     std::string surface =
         "<newparam sid=\"s\"><surface type=\"2D\"><init_from>i</init_from></surface>"
         "</newparam>";
-    return {.slots = "<diffuse><texture texture=\"t\" texcoord=\"UV\"/></diffuse>",
+    return {.slots = "<diffuse><color>1 0 0 1</color><texture texture=\"t\" texcoord=\"UV\"/>"
+                     "</diffuse>",
         .inProfile = surface + "<newparam sid=\"t\"><sampler2D><source>s</source>" + sampler
             + "</sampler2D></newparam>"};
 }
 
-static std::string imageLibrary(const std::string& path)
+static std::string imageLibrary(const std::string& path, const std::string& extras = "")
 {
     return "<library_images><image id=\"i\"><init_from>" + path
-        + "</init_from></image></library_images>";
+        + "</init_from><extra><technique profile=\"Vorlane\">" + extras
+        + "</technique></extra></image></library_images>";
 }
 
 TEST(ZDRIOColladaMaterials, FindPicturesBesideTheDocument)
@@ -131,7 +140,12 @@ TEST(ZDRIOColladaMaterials, FindPicturesBesideTheDocument)
     for (auto name : {"my file.png", "maps/wood.png", "wood.png", "café.png", "100%.png"})
         folder.write(name, encodeBlackPicture("png", 1, 1));
     ASSERT_EQ(mkfifo((folder / "pipe.png").c_str(), 0600), 0);
-    const std::pair<std::string, const char*> cases[] = {
+    struct Case {
+        std::string text;
+        const char* file;
+        std::string extras = "";
+    };
+    const Case cases[] = {
         {"my file.png", "my file.png"},
         {"my%20file.png", "my file.png"},
         {"maps\\wood.png", "maps/wood.png"},
@@ -142,10 +156,14 @@ TEST(ZDRIOColladaMaterials, FindPicturesBesideTheDocument)
         {"missing.png", nullptr},
         {"", nullptr},
         {"pipe.png", nullptr},
+        {"wood.png", "my file.png", "<runtimePath>my file.png</runtimePath>"},
+        {"wood.png", "wood.png", "<runtimePath>missing.png</runtimePath>"},
+        {"missing.png", "my file.png",
+            "<location>there</location><relativePath>my file.png</relativePath>"},
     };
-    for (const auto& [text, file] : cases) {
-        auto loaded =
-            loadFile(folder.write("a.dae", makeDocument(withPicture(), imageLibrary(text))));
+    for (const auto& [text, file, extras] : cases) {
+        auto loaded = loadFile(
+            folder.write("a.dae", makeDocument(withPicture(), imageLibrary(text, extras))));
         auto profile = profileOf(loaded.scene);
         ASSERT_TRUE(profile) << text;
         auto image = ZDREffectCommonProfileGetImage(profile, kZDREffectPropertyDiffuse);
