@@ -7,7 +7,20 @@
 
 #include <cmath>
 #include <optional>
+#include <random>
 #include <vector>
+
+// Cut short, or with a few other bits.
+inline HBRef<HBData> damageBytes(const HBData* whole, std::mt19937& random)
+{
+    auto damaged = HBDataCreateMutableCopy(whole);
+    auto length = uint64_t(whole->length());
+    if (random() % 3 == 0)
+        damaged->setLength(int64_t(random() % length));
+    for (int bit = 0; bit < 4 && uint64_t(damaged->length()) == length; bit++)
+        damaged->mutableBytes()[random() % length] ^= uint8_t(1 << random() % 8);
+    return damaged;
+}
 
 // Property lists as no writer makes them. Whoever reads them must take no harm.
 

@@ -9,8 +9,6 @@
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
 #include "ZandorRuntime/Core/ZDRMeshUtils.h"
 
-#include <random>
-
 // Whatever loads must work without the source it came from.
 static void use(Load loaded)
 {
@@ -31,18 +29,6 @@ static void use(Load loaded)
     }
     TemporaryFolder folder;
     save(scene, folder / "again.zdr");
-}
-
-// Cut short, or with a few other bits.
-static HBRef<HBData> damageBytes(const HBData* whole, std::mt19937& random)
-{
-    auto damaged = HBDataCreateMutableCopy(whole);
-    auto length = uint64_t(whole->length());
-    if (random() % 3 == 0)
-        damaged->setLength(int64_t(random() % length));
-    for (int bit = 0; bit < 4 && uint64_t(damaged->length()) == length; bit++)
-        damaged->mutableBytes()[random() % length] ^= uint8_t(1 << random() % 8);
-    return damaged;
 }
 
 class DamagedArchive : public testing::Test {

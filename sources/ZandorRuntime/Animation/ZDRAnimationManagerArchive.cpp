@@ -4,6 +4,7 @@
 #include "ZandorRuntime/Animation/ZDRAnimationStack.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Core/ZDRGenericSource.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
@@ -20,7 +21,8 @@ static ZDREntity* findAnimatedEntity(const ZDRAnimationNode* node, const HBArray
     if (auto transforms = HBCast<ZDRTransforms>(object))
         object = ZDRTransformsGetParent(transforms);
     auto entity = HBCast<ZDREntity>(object);
-    if (!entity || !path->count())
+    // Sources, such as the weights of a morph, are in no scene: the path begins at their owner.
+    if (!entity || HBCast<ZDRGenericSource>(object) || !path->count())
         return nullptr;
     ZDRModelInfo place = ZDRHBTypeGetModelInfoAtSplittedPath(entity, path, nullptr, false);
     return place.address == target->targetAddress ? entity : nullptr;

@@ -408,7 +408,9 @@ static void fillLibrary(HBObject* object, ZDRLibrary* library, HBDictionary* opt
 {
     auto morph = static_cast<ZDRMorph*>(object);
     if (morph->targets) {
-        for (HBObject* target : *morph->targets) {
+        for (ZDRGeometry* target : HBEach<ZDRGeometry>(morph->targets)) {
+            if (!ZDRGeometryGetMesh(target))
+                ZDRGeometrySetMesh(target, ZDRMeshCreate().get()); // readers want one for each
             ZDRLibraryAddEntry(library, target);
             ZDRFillLibraryForSerialization(target, library, options);
         }

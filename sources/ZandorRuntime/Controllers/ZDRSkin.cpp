@@ -85,6 +85,12 @@ uint32_t ZDRSkinGetMaxInfluencesPerVertex(const ZDRSkin* skin)
     return uint32_t(most);
 }
 
+bool ZDRSkinFitsMesh(const ZDRSkin* skin, const ZDRMesh* mesh)
+{
+    int64_t count = vertexCountOf(mesh);
+    return count && count + 1 == int64_t(skin->starts.size());
+}
+
 void ZDRSkinGetVertexWeightsPointers(
     ZDRSkin* skin, int64_t** starts, int16_t** joints, float** weights)
 {
@@ -181,7 +187,7 @@ static std::unique_ptr<ZDRSkin::Prepared> prepare(const ZDRSkin* skin, ZDRMesh* 
 ZDRMesh* ZDRSkinGetMeshForGPU(ZDRSkin* skin)
 {
     ZDRMesh* base = skin->baseGeometry ? ZDRGeometryGetMesh(skin->baseGeometry) : nullptr;
-    if (!base || int64_t(skin->starts.size()) != vertexCountOf(base) + 1)
+    if (!ZDRSkinFitsMesh(skin, base))
         return nullptr;
     const ZDRSkin::Prepared* known = skin->prepared.get();
     if (!known || known->base != base || (known->mesh && ZDRMeshLacksTangentsOf(known->mesh, base)))
@@ -203,14 +209,21 @@ static HBRef<HBData> createData(const auto& numbers)
     return HBDataCreate(numbers.data(), int64_t(numbers.size() * sizeof(numbers[0])));
 }
 
+bool ZDRSkinCanBeArchived(const ZDRSkin* skin)
+{
+    if (!skin->baseGeometry || !ZDRSkinFitsMesh(skin, ZDRGeometryGetMesh(skin->baseGeometry)))
+        return false;
+    if (skin->starts.back() > INT32_MAX)
+        ZDRLogErr("A vertex weight index does not fit on an int");
+    return skin->starts.back() <= INT32_MAX;
+}
+
 static HBRef<HBObject> copyPropertyList(
     HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>*)
 {
     auto skin = static_cast<ZDRSkin*>(object);
-    if (skin->starts.empty() || skin->starts.back() > INT32_MAX) {
-        ZDRLogErr("A vertex weight index does not fit on an int");
+    if (!ZDRSkinCanBeArchived(skin))
         return nullptr;
-    }
     auto list = ZDREntityCopyPropertyList(skin, library, options);
     if (!list)
         list = HBMutableDictionaryCreate();

@@ -58,6 +58,8 @@ ZDRMatrix4x4* ZDRSkinGetInverseBindMatricesPtr(ZDRSkin* skin);
 const ZDRMatrix4x4* ZDRSkinGetDefaultShapeMatrix(const ZDRSkin* skin);
 void ZDRSkinSetDefaultShapeMatrix(ZDRSkin* skin, const ZDRMatrix4x4& matrix);
 uint32_t ZDRSkinGetMaxInfluencesPerVertex(const ZDRSkin* skin);
+bool ZDRSkinFitsMesh(const ZDRSkin* skin, const ZDRMesh* mesh); // it has influences for each vertex
+bool ZDRSkinCanBeArchived(const ZDRSkin* skin);
 
 // Valid until a vertex is appended; all null when there are none. The second form is for readers
 // that fill a new skin.

@@ -252,18 +252,12 @@ static bool updatePose(ZDRSkinner* skinner, ZDRNode* node)
     return true;
 }
 
-static bool fits(const ZDRSkin* skin, const ZDRMesh* mesh)
-{
-    int64_t count = mesh ? ZDRVertexReader(ZDRMeshGetVertices(mesh)).count() : 0;
-    return count && count + 1 == int64_t(skin->starts.size());
-}
-
 // With a morpher, what it has made of the geometry. Null when the skin is one for other vertices.
 static ZDRMesh* bend(ZDRSkinner* skinner, ZDRNode* node)
 {
     ZDRMorpher* morpher = ZDRNodeGetMorpher(node);
     ZDRMesh* source = morpher ? ZDRMorpherGetMorphedMesh(morpher) : baseMeshOf(skinner);
-    if (!fits(skinner->skin, source))
+    if (!ZDRSkinFitsMesh(skinner->skin, source))
         return nullptr;
     uint32_t blend = morpher ? morpher->blendCount : 0;
     if (!skinner->bentMesh || skinner->bentFrom != source
@@ -403,8 +397,8 @@ void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box)
 {
     ZDRAABBInvalidate(box);
     ZDRMatrix4x4 toNode;
-    if (!baseMeshOf(skinner) || !fits(skinner->skin, baseMeshOf(skinner)) || !hasAllJoints(skinner)
-        || !ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &toNode))
+    if (!baseMeshOf(skinner) || !ZDRSkinFitsMesh(skinner->skin, baseMeshOf(skinner))
+        || !hasAllJoints(skinner) || !ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &toNode))
         return;
     if (ZDRNodeGetMorpher(node) || changesByItself(baseMeshOf(skinner))) {
         ZDRVector3 minimum, maximum;
@@ -474,6 +468,10 @@ static HBRef<HBObject> copyPropertyList(
         int64_t jointID = ZDRLibraryGetEntryID(library, skinner->joints->at(i));
         isComplete &= jointID != 0;
         jointIDs->append(HBNumberCreate(int32_t(jointID)));
+    }
+    if (isComplete && !ZDRSkinCanBeArchived(skinner->skin)) {
+        ZDRLogWarn("Left out a skin that doesn't fit its geometry");
+        return nullptr;
     }
     if (!isComplete) {
         ZDRLogErr("ZDRSkinner serialization: lib entry not found");

@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Core/MeshFixtures.h"
 #include "ZandorRuntime/Core/ZDRNodeInternal.h"
 
+#include <algorithm>
 #include <numbers>
 
 // Joints and what they bend.
@@ -94,3 +95,35 @@ inline void expectNear(const ZDRVector3& a, const ZDRVector3& b)
 }
 
 inline constexpr double kQuarter = std::numbers::pi / 2;
+
+inline constexpr ZDRColor4 kRed{1, 0, 0, 1}, kBlue{0, 0, 1, 1};
+
+// A red strip over thirty joints, more than an element can have on the GPU, and below it a blue
+// patch that follows the first one.
+inline Character makeStrip()
+{
+    std::vector<float> positions;
+    std::vector<Influences> influences;
+    std::vector<uint32_t> indexes;
+    auto addColumn = [&](double x, double low, double high, int joint) {
+        for (double y : {low, high}) {
+            positions.insert(positions.end(), {float(x), float(y), 0});
+            influences.push_back({{int16_t(joint), 1.f}});
+        }
+    };
+    for (uint32_t i = 0; i <= 30; i++) {
+        addColumn(-3 + i * 0.2, 3, 3.5, int(std::min(i, 29u)));
+        uint32_t v = 2 * i;
+        if (i < 30)
+            indexes.insert(indexes.end(), {v, v + 2, v + 3, v, v + 3, v + 1});
+    }
+    addColumn(-1, 2.2, 2.7, 0);
+    addColumn(1, 2.2, 2.7, 0);
+    auto mesh = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, positions)},
+        {makeElement(kZDRMeshElementTriangles, indexes),
+            makeElement(kZDRMeshElementTriangles, {62, 64, 65, 62, 65, 63})});
+    Character strip(mesh, 30, influences);
+    ZDRGeometryAppendMaterial(strip.node->geometry, makeMaterial(kRed).get());
+    ZDRGeometryAppendMaterial(strip.node->geometry, makeMaterial(kBlue).get());
+    return strip;
+}

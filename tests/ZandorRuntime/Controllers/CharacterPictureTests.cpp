@@ -28,7 +28,6 @@ INSTANTIATE_TEST_SUITE_P(, Characters,
             + (std::get<1>(info.param) ? "Software" : "GPU");
     });
 
-static constexpr ZDRColor4 kRed{1, 0, 0, 1}, kBlue{0, 0, 1, 1};
 static const Pixel kRedPixel{255, 0, 0, 255}, kBluePixel{0, 0, 255, 255};
 static const Pixel kEmptyPixel{255, 255, 255, 255};
 
@@ -270,35 +269,6 @@ TEST_P(Characters, LookTheSameOnEachRoad)
     EXPECT_EQ(ZDRMeshGetElementsCount(shown), ZDRMeshGetElementsCount(base));
     EXPECT_EQ(ZDRMeshSourceGetCount(ZDRMeshGetVertices(shown)),
         ZDRMeshSourceGetCount(ZDRMeshGetVertices(base)));
-}
-
-// A red strip over all joints, and below it a blue patch that follows the first one.
-static Character makeStrip()
-{
-    std::vector<float> positions;
-    std::vector<Influences> influences;
-    std::vector<uint32_t> indexes;
-    auto addColumn = [&](double x, double low, double high, int joint) {
-        for (double y : {low, high}) {
-            positions.insert(positions.end(), {float(x), float(y), 0});
-            influences.push_back({{int16_t(joint), 1.f}});
-        }
-    };
-    for (uint32_t i = 0; i <= 30; i++) {
-        addColumn(-3 + i * 0.2, 3, 3.5, int(std::min(i, 29u)));
-        uint32_t v = 2 * i;
-        if (i < 30)
-            indexes.insert(indexes.end(), {v, v + 2, v + 3, v, v + 3, v + 1});
-    }
-    addColumn(-1, 2.2, 2.7, 0);
-    addColumn(1, 2.2, 2.7, 0);
-    auto mesh = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, positions)},
-        {makeElement(kZDRMeshElementTriangles, indexes),
-            makeElement(kZDRMeshElementTriangles, {62, 64, 65, 62, 65, 63})});
-    Character strip(mesh, 30, influences);
-    ZDRGeometryAppendMaterial(strip.node->geometry, makeMaterial(kRed).get());
-    ZDRGeometryAppendMaterial(strip.node->geometry, makeMaterial(kBlue).get());
-    return strip;
 }
 
 static void expectStrip(const SceneRenderer& renderer, double height)
