@@ -1,7 +1,6 @@
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 
 #include "Host/Base/HBNumber.h"
-#include "ZandorRuntime/Controllers/ZDRMeshBending.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
@@ -155,11 +154,40 @@ static void numberRows(ZDRMesh* mesh)
         joints[i] = joints[i] == kNoJoint ? 0 : uint8_t(joints[i] * 3);
 }
 
+// Calls the block with the sources and elements of a mesh until it answers false.
+template <class Block> static bool walkParts(const ZDRMesh* mesh, Block&& block)
+{
+    auto walk = [&](const HBArray* parts) {
+        return !parts || std::all_of(parts->begin(), parts->end(), block);
+    };
+    return std::all_of(std::begin(mesh->sources), std::end(mesh->sources), walk)
+        && walk(mesh->elements);
+}
+
+static std::vector<HBRef<HBObject>> listParts(const ZDRMesh* mesh)
+{
+    std::vector<HBRef<HBObject>> parts;
+    walkParts(mesh, [&](HBObject* part) {
+        parts.push_back(part);
+        return true;
+    });
+    return parts;
+}
+
+static bool consistsOf(const ZDRMesh* mesh, const std::vector<HBRef<HBObject>>& parts)
+{
+    size_t count = 0;
+    return walkParts(mesh, [&](HBObject* part) {
+        return count < parts.size() && parts[count++] == part;
+    }) && count == parts.size();
+}
+
 // Base and influences stay as they are: other nodes show them, and the CPU needs them.
 static std::unique_ptr<ZDRSkin::Prepared> prepare(const ZDRSkin* skin, ZDRMesh* base)
 {
     auto prepared = std::make_unique<ZDRSkin::Prepared>();
     prepared->base = base;
+    prepared->parts = listParts(base);
     auto mesh = ZDRMeshCreateCopy(base);
     ZDRMeshMakeSourcesMutable(mesh);
     auto split = ZDRSkinCreateCopy(skin);
@@ -190,7 +218,7 @@ ZDRMesh* ZDRSkinGetMeshForGPU(ZDRSkin* skin)
     if (!ZDRSkinFitsMesh(skin, base))
         return nullptr;
     const ZDRSkin::Prepared* known = skin->prepared.get();
-    if (!known || known->base != base || (known->mesh && ZDRMeshLacksTangentsOf(known->mesh, base)))
+    if (!known || known->base != base || !consistsOf(base, known->parts))
         skin->prepared = prepare(skin, base);
     return skin->prepared->mesh;
 }

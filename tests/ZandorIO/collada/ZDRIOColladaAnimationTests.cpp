@@ -264,6 +264,20 @@ TEST(ZDRIOColladaAnimations, MoveAnyNodeAsADirectEvaluationDoes)
     }
 }
 
+TEST(ZDRIOColladaAnimations, KeepTheirTurnsInOtherUnitsAndAxes)
+{
+    auto document = inCentimetresWithZUp(
+        colladaDocument(colladaAnimations(colladaAnimation("a", "n/a.ANGLE", {{0, 1}, {0, 90}})),
+            makeNode("n", "<translate>100 0 0</translate><rotate sid=\"a\">0 0 1 0</rotate>")));
+    auto scene = loadText(document, metresWithYUp().get()).scene;
+    ASSERT_TRUE(scene);
+    for (auto [time, place] :
+        {std::pair{0.0, ZDRVector3{2, 0, 0}}, std::pair{1.0, ZDRVector3{1, 0, -1}}}) {
+        showAt(scene, time);
+        EXPECT_LT(ZDRVector3Length(placeOf(scene, "n", {1, 0, 0}) - place), 1e-6) << time;
+    }
+}
+
 // Objects that share an address
 
 TEST(ZDRIOColladaAnimations, MoveEverythingThatAnAddressStandsFor)
