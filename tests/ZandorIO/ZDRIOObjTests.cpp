@@ -123,6 +123,10 @@ TEST(ZDRIOObj, JoinsEqualCornersAndGivesFacesTheirOwnNormals)
     ASSERT_EQ(normals.size(), 7u * 3);
     EXPECT_EQ(normals[0], 1);
     EXPECT_EQ(normals[20], 1); // up
+    // An arrow whose second corner turns inwards.
+    geometry = load(folder, "v 0 2 0\nv 1 1 0\nv 0 0 0\nv 3 1 0\nvn 1 0 0\nf 1 2 3 4\n");
+    ASSERT_TRUE(geometry);
+    EXPECT_EQ(numbersOf(ZDRMeshGetNormals(ZDRGeometryGetMesh(geometry)))[2], 1);
     auto coordinates = ZDRMeshGetSourceWithSemanticAtIndex(mesh, kZDRMeshSemanticTexcoord, 0);
     EXPECT_EQ(ZDRVertexReader(coordinates).vector2(0), (ZDRVector2{0.25, 0.25}));
 }

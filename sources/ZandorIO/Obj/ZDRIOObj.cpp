@@ -216,10 +216,15 @@ ZDRVector3 Reader::positionOf(const Corner& corner) const
     return {double(p[0]), double(p[1]), double(p[2])};
 }
 
+// That of all its triangles together: where an outline turns inwards, one alone can look back.
 uint32_t Reader::addNormalOf(std::span<const Corner> face)
 {
-    ZDRVector3 normal, origin = positionOf(face[0]);
-    ZDRVector3CrossProduct(positionOf(face[1]) - origin, positionOf(face[2]) - origin, &normal);
+    ZDRVector3 normal, part, origin = positionOf(face[0]);
+    for (size_t i = 1; i + 1 < face.size(); i++) {
+        ZDRVector3CrossProduct(
+            positionOf(face[i]) - origin, positionOf(face[i + 1]) - origin, &part);
+        normal = normal + part;
+    }
     ZDRVector3Normalize(&normal);
     normals.insert(normals.end(), {float(normal.x), float(normal.y), float(normal.z)});
     return uint32_t(normals.size() / 3 - 1);

@@ -48,7 +48,7 @@ static std::string withSlashes(std::string_view path)
 
 void ZDRIOObjMaterials::readLibraries(std::string_view names)
 {
-    if (readLibrary(names))
+    if (names.empty() || readLibrary(names))
         return;
     while (!names.empty()) {
         size_t length = std::min(names.find_first_of(" \t"), names.size());
@@ -66,8 +66,8 @@ bool ZDRIOObjMaterials::readLibrary(std::string_view name)
         return true;
     if (!library)
         return false;
-    auto data = library->isFileURL() ? ZDRCreateDataWithContentOfURL(library, nullptr)
-                                     : HBHTTPGet(library);
+    auto data =
+        library->isFileURL() ? ZDRCreateDataWithContentOfURL(library, nullptr) : HBHTTPGet(library);
     if (!data)
         return false;
     libraries.set(library);
@@ -144,7 +144,7 @@ HBRef<ZDRImage> ZDRIOObjMaterials::readImage(std::string_view rest, const HBURL*
     if (const auto* known = images.find(name))
         return *known;
     auto folder = HBURLCreateByDeletingLastComponent(library);
-    auto file = HBURLCreateWithPathInFolder(name, folder);
+    auto file = name.empty() ? nullptr : HBURLCreateWithPathInFolder(name, folder);
     auto image = file ? ZDRIOCreateImageFromURLAndPreloadIfNeeded(file, context) : nullptr;
     if (image)
         ZDREntitySetName(image, HBStringCreate(name).get());
