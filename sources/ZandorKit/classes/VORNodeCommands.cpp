@@ -46,9 +46,11 @@ static void flatten(ZDRNode*, HBObject* arguments)
 {
     auto list = static_cast<HBArray*>(arguments);
     auto source = list->at<ZDRNode>(0);
+    auto geometry = list->at<ZDRGeometry>(1);
     ZDREntityLockScene lock(source);
+    ZDRGeometrySetBoundingBox(geometry, nullptr); // that of the public tree
     if (auto merged = ZDRCreateFlattenedGeometryFromNodeHierarchy(source))
-        ZDRGeometryCopy(merged, list->at<ZDRGeometry>(1));
+        ZDRGeometryCopy(merged, geometry);
 }
 
 // The tree

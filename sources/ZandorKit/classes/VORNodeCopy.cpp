@@ -3,6 +3,7 @@
 
 #include "ZandorKit/classes/VORNodeInternal.h"
 #include "ZandorKit/utils/VORLog.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
 
 void VORNode::copyTo(VORAnimatable* copy) const
 {
@@ -94,6 +95,12 @@ HBRef<VORNode> VORNode::flattenedClone() const
 {
     auto clone = copy();
     auto geometry = VORGeometry::geometry();
+    VORVector3 minimum, maximum;
+    if (getBoundingBoxMin(&minimum, &maximum)) { // until the geometry is there
+        ZDRAABB box;
+        ZDRAABBCreateFromExtrema(&box, minimum, maximum);
+        ZDRGeometrySetBoundingBox(geometry->geometryRef().get(), &box);
+    }
     clone->setGeometry(geometry);
     clone->post<VORNode>(
         kVORNodeFlatten, HBArrayCreate({coreObject().get(), geometry->coreObject().get()}).get());

@@ -273,11 +273,13 @@ TEST(VORNode, BecomesOneGeometryWhenFlattened)
         root->addChildNode(cube);
     }
     auto flat = root->flattenedClone();
-    VORTransaction::flush();
-    VORVector3 minimum, maximum;
-    ASSERT_TRUE(flat->getBoundingBoxMin(&minimum, &maximum));
-    expectNear(minimum, {-0.5, -0.5, -0.5});
-    expectNear(maximum, {20.5, 0.5, 0.5});
+    for (int i : {0, 1}) { // at once, and when the runtime has it
+        VORVector3 minimum, maximum;
+        ASSERT_TRUE(flat->getBoundingBoxMin(&minimum, &maximum)) << i;
+        expectNear(minimum, {-0.5, -0.5, -0.5});
+        expectNear(maximum, {20.5, 0.5, 0.5});
+        VORTransaction::flush();
+    }
     EXPECT_EQ(flat->presentationNode()->geometry()->coreObject(), flat->geometry()->coreObject());
 }
 
