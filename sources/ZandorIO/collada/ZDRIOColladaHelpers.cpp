@@ -145,6 +145,8 @@ using ZDRIOCollada::getText;
 daeElement* ZDRIO_COLLADA_ExtraElementAtPath(
     const domExtra_Array& extras, const char* path, const char* profile)
 {
+    if (!extras.getCount()) // as nearly everywhere
+        return nullptr;
     auto names = path ? HBSplit(path, ".") : std::vector<std::string_view>();
     for (size_t i = 0; i < extras.getCount(); i++) {
         const auto& techniques = extras[i]->getTechnique_array();

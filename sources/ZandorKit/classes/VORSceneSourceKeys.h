@@ -11,7 +11,8 @@ extern HBString* const VORSceneSourceCreateNormalsIfAbsentKey; // without any, l
 extern HBString* const VORSceneSourceAdjustInvalidCameraClippingPlanesKey;
 extern HBString* const VORSceneSourceFlattenSceneKey;
 extern HBString* const VORSceneSourceConvertToYUpIfNeeded;
-extern HBString* const VORSceneSourceConvertToUnit;  // metres, 0 for none
+// Metres, 0 for none. What has no unit, such as an OBJ file, keeps its numbers.
+extern HBString* const VORSceneSourceConvertToUnit;
 extern HBString* const VORSceneSourceUseSafeModeKey; // nothing from the network or system folders
 extern HBString* const VORSceneSourceAssetDirectoryURLsKey; // array, searched for images
 extern HBString* const VORSceneSourceOverrideAssetURLsKey;  // only the asset folders are searched
