@@ -93,85 +93,38 @@ static void numberPrimitive(const MeshSourceInfo& info, Primitive& primitive, Nu
         (*primitive.inputs)[i]->setOffset(0);
 }
 
-static VertexSet numberVertices(MeshSourceInfo& info)
+static VertexSet numberVertices(MeshSourceInfo& info, bool withUnusedPositions)
 {
     VertexSet vertices(info.positionCount, info.sources.size(), info.sameSources);
     for (auto& primitive : info.primitives)
         numberPrimitive(info, primitive, [&](const uint32_t* row) { return vertices.insert(row); });
+    std::vector<uint32_t> row(info.sources.size() + 1, VertexSet::kNone);
+    for (row[0] = 0; withUnusedPositions && row[0] < info.positionCount; row[0]++)
+        vertices.insert(row.data());
     return vertices;
 }
 
 // Geometries
 
-// Where the vertices of a wanted order find what a target has at their positions. The target's own
-// corners are moved to them.
-static std::vector<uint32_t> moveCorners(
-    MeshSourceInfo& info, const std::vector<uint32_t>& own, const std::vector<uint32_t>& wanted)
+void Deindexer::deindexGeometry(domGeometry* geometry)
 {
-    std::vector<uint32_t> ownAtPosition(info.positionCount, VertexSet::kNone);
-    std::vector<uint32_t> wantedAtPosition(info.positionCount, VertexSet::kNone);
-    for (size_t i = own.size(); i-- > 0;)
-        ownAtPosition[own[i]] = uint32_t(i);
-    for (size_t i = wanted.size(); i-- > 0;) {
-        if (wanted[i] < info.positionCount)
-            wantedAtPosition[wanted[i]] = uint32_t(i);
-    }
-    for (auto& primitive : info.primitives) {
-        bool isFine = true;
-        for (auto list : primitive.lists) {
-            for (size_t i = 0; i < list->getCount(); i++) {
-                uint32_t vertex = wantedAtPosition[own[(*list)[i]]];
-                isFine = isFine && vertex != VertexSet::kNone;
-                (*list)[i] = vertex;
-            }
-        }
-        for (auto list : primitive.lists) {
-            if (!isFine)
-                list->clear();
-        }
-    }
-    std::vector<uint32_t> ownVertices(wanted.size(), VertexSet::kNone);
-    for (size_t i = 0; i < wanted.size(); i++) {
-        if (wanted[i] < info.positionCount)
-            ownVertices[i] = ownAtPosition[wanted[i]];
-    }
-    return ownVertices;
-}
-
-void Deindexer::deindexGeometry(domGeometry* geometry, const Order* wanted)
-{
-    auto& order = orders[geometry];
+    auto [entry, isNew] = orders.try_emplace(geometry);
     auto mesh = geometry->getMesh().cast();
-    if (!mesh)
+    if (!isNew || !mesh)
         return;
     if (!mesh->getVertices()) {
         ZDRIOLogErr("<vertices> not found in mesh, please check the document for consistency");
         return;
     }
     MeshSourceInfo info(mesh);
-    auto vertices = numberVertices(info);
-    order = vertices.copyColumn(0);
-    std::vector<uint32_t> ownVertices; // empty: as they are
-    if (wanted && *wanted != order) {
-        ownVertices = moveCorners(info, order, *wanted);
-        order = *wanted;
-    }
+    auto vertices = numberVertices(info, morphed.contains(geometry));
+    auto& order = entry->second = vertices.copyColumn(0);
     if (order.empty())
         return;
     for (const auto& source : info.vertexSources)
         reorderSource(source, order);
-    for (size_t i = 0; i < info.sources.size(); i++) {
-        auto indexes = vertices.copyColumn(i + 1);
-        if (!ownVertices.empty()) {
-            auto own = std::move(indexes);
-            indexes.assign(ownVertices.size(), VertexSet::kNone);
-            for (size_t k = 0; k < ownVertices.size(); k++) {
-                if (ownVertices[k] != VertexSet::kNone)
-                    indexes[k] = own[ownVertices[k]];
-            }
-        }
-        reorderSource(info.sources[i], indexes);
-    }
+    for (size_t i = 0; i < info.sources.size(); i++)
+        reorderSource(info.sources[i], vertices.copyColumn(i + 1));
     reorderSkins(geometry, order);
 }
 
@@ -248,17 +201,19 @@ void Deindexer::findSkins()
 
 // Morphs
 
+// As they will be found when the mesh is reordered.
 static uint64_t countPositions(domGeometry* geometry)
 {
     auto mesh = geometry->getMesh().cast();
     auto vertices = mesh ? mesh->getVertices().cast() : nullptr;
-    for (size_t i = 0; vertices && i < vertices->getInput_array().getCount(); i++) {
+    uint64_t count = 0;
+    for (size_t i = 0; vertices && !count && i < vertices->getInput_array().getCount(); i++) {
         auto input = vertices->getInput_array()[i];
-        auto source = resolve<domSource>(input->getSource());
+        auto source = daeSafeCast<domSource>(resolveInput(mesh, input->getSource()));
         if (source && getAttribute(input, "semantic") == "POSITION")
-            return SourceValues(source).count;
+            count = SourceValues(source).count;
     }
-    return 0;
+    return count;
 }
 
 // Before anything is reordered: afterwards the counts are others.
@@ -282,6 +237,8 @@ bool Deindexer::findMorphs()
                 "same number of vertices");
             areFine = false;
         }
+        morphed.insert(morph.base);
+        morphed.insert(morph.targets.begin(), morph.targets.end());
         morphs.push_back(std::move(morph));
     }
     return areFine;
@@ -320,7 +277,7 @@ domGeometry* Deindexer::copyTarget(const Morph& morph, size_t index)
     copiedValues += countValues(target->getMesh());
     if (copiedValues > kMaximumCopiedValues)
         return nullptr;
-    std::string suffix = "-" + std::to_string(orders.size());
+    auto suffix = makeFreeSuffix(target, getAttribute(target, "id"), orders.size());
     auto copy = target->clone();
     renameAll(copy, suffix);
     target->getParent()->placeElementAfter(target, copy);
@@ -340,30 +297,83 @@ domGeometry* Deindexer::copyTarget(const Morph& morph, size_t index)
     return static_cast<domGeometry*>(copy.cast());
 }
 
-void Deindexer::followBase(const Morph& morph, size_t index, const Order& order)
+// Calls back with the vertices that both meshes have at the same corner.
+template <class Use> static void forEachCommonCorner(domMesh* base, domMesh* target, Use use)
+{
+    auto primitives = getPrimitives(base), others = getPrimitives(target);
+    for (size_t i = 0; i < std::min(primitives.size(), others.size()); i++) {
+        const auto &lists = primitives[i].lists, &otherLists = others[i].lists;
+        for (size_t k = 0; k < std::min(lists.size(), otherLists.size()); k++) {
+            size_t count = std::min(lists[k]->getCount(), otherLists[k]->getCount());
+            for (size_t n = 0; n < count; n++)
+                use((*lists[k])[n], (*otherLists[k])[n]);
+        }
+    }
+}
+
+// Fills the gaps: the first vertex of the other mesh that is at the same position.
+static void completeVertices(std::vector<uint32_t>& vertices,
+    const std::vector<uint32_t>& positions, const std::vector<uint32_t>& otherPositions)
+{
+    std::vector<uint32_t> otherAtPosition(
+        std::max(std::ranges::max(positions), std::ranges::max(otherPositions)) + size_t(1),
+        VertexSet::kNone);
+    for (size_t i = otherPositions.size(); i-- > 0;)
+        otherAtPosition[otherPositions[i]] = uint32_t(i);
+    for (size_t i = 0; i < vertices.size(); i++) {
+        if (vertices[i] == VertexSet::kNone)
+            vertices[i] = otherAtPosition[positions[i]];
+    }
+}
+
+// Each vertex of the base gets what the target has at the same corner, so that normals fit, or else
+// at the same position.
+void Deindexer::reorderTarget(domGeometry* target, const Order& own, domGeometry* base)
+{
+    const Order& order = orders[base];
+    Order ownVertices(order.size(), VertexSet::kNone), newVertices(own.size(), VertexSet::kNone);
+    forEachCommonCorner(base->getMesh(), target->getMesh(), [&](domUint vertex, domUint ownVertex) {
+        if (order[vertex] == own[ownVertex] && ownVertices[vertex] == VertexSet::kNone) {
+            ownVertices[vertex] = uint32_t(ownVertex);
+            newVertices[ownVertex] = uint32_t(vertex);
+        }
+    });
+    completeVertices(ownVertices, order, own);
+    completeVertices(newVertices, own, order);
+
+    MeshSourceInfo info(target->getMesh());
+    for (const auto& sources : {info.vertexSources, info.sources}) {
+        for (const auto& source : sources)
+            reorderSource(source, ownVertices);
+    }
+    bool isWhole = !std::ranges::count(newVertices, VertexSet::kNone); // else it is damaged
+    for (auto& primitive : info.primitives) {
+        for (auto list : primitive.lists) {
+            if (!isWhole)
+                list->clear();
+            for (size_t i = 0; i < list->getCount(); i++)
+                (*list)[i] = newVertices[(*list)[i]];
+        }
+    }
+    reorderSkins(target, ownVertices);
+    orders[target] = order;
+}
+
+void Deindexer::followBase(const Morph& morph, size_t index)
 {
     auto target = morph.targets[index];
     if (!target->getMesh()) {
         ZDRIOLogErr("[Deindexing] Target %d of a morph does not have a mesh", int(index));
         return;
     }
-    auto known = orders.find(target);
-    if (known == orders.end())
-        return deindexGeometry(target, &order);
-    if (known->second == order)
+    bool isShared = orders.contains(target);
+    deindexGeometry(target);
+    const Order own = orders[target];
+    if (own.empty() || orders[morph.base].empty() || own == orders[morph.base])
         return;
-
-    // What was at a position is now at the first vertex that has it.
-    std::unordered_map<uint32_t, uint32_t> vertexAtPosition;
-    for (size_t i = 0; i < known->second.size(); i++)
-        vertexAtPosition.insert({known->second[i], uint32_t(i)});
-    Order current(order.size(), VertexSet::kNone);
-    for (size_t i = 0; i < order.size(); i++) {
-        if (auto vertex = vertexAtPosition.find(order[i]); vertex != vertexAtPosition.end())
-            current[i] = vertex->second;
-    }
-    if (auto copy = copyTarget(morph, index))
-        deindexGeometry(copy, &current);
+    auto copy = isShared ? copyTarget(morph, index) : target;
+    if (copy)
+        reorderTarget(copy, own, morph.base);
     else
         ZDRIOLogErr("[Deindexer] Too many morphs share their targets");
 }
@@ -373,17 +383,22 @@ int Deindexer::execute()
     if (!findMorphs())
         return 1;
     findSkins();
-    for (const auto& morph : morphs) {
-        if (!orders.contains(morph.base))
-            deindexGeometry(morph.base);
-        Order order = orders[morph.base];
-        for (size_t i = 0; i < morph.targets.size(); i++)
-            followBase(morph, i, order);
-    }
-    for (auto geometry : dae->getDatabase()->typeLookup<domGeometry>()) {
-        if (!orders.contains(geometry))
+    auto database = dae->getDatabase();
+    // What is shown by itself keeps an order of its own.
+    for (auto instance : database->typeLookup<domInstance_geometry>()) {
+        if (auto geometry = resolve<domGeometry>(instance->getUrl()))
             deindexGeometry(geometry);
     }
+    for (const auto& bound : skins)
+        deindexGeometry(bound.first);
+    for (const auto& morph : morphs)
+        deindexGeometry(morph.base);
+    for (const auto& morph : morphs) {
+        for (size_t i = 0; i < morph.targets.size(); i++)
+            followBase(morph, i);
+    }
+    for (auto geometry : database->typeLookup<domGeometry>())
+        deindexGeometry(geometry);
     return 0;
 }
 

@@ -5,6 +5,7 @@
 #include "ZandorIO/conditioners/VertexSetInternal.h"
 
 #include <unordered_map>
+#include <unordered_set>
 
 namespace ZDRIOCollada {
 
@@ -30,13 +31,16 @@ private:
 
     bool findMorphs();
     void findSkins();
-    // A wanted order is that of the base; else the vertices come as they appear.
-    void deindexGeometry(domGeometry* geometry, const Order* wanted = nullptr);
-    void followBase(const Morph& morph, size_t target, const Order& order);
+    void deindexGeometry(domGeometry* geometry); // once
+    void followBase(const Morph& morph, size_t target);
     domGeometry* copyTarget(const Morph& morph, size_t target);
+    void reorderTarget(domGeometry* target, const Order& own, domGeometry* base);
     void reorderSkins(domGeometry* geometry, const Order& order);
 
     std::vector<Morph> morphs;
+    // Their bases and targets. These keep also the positions that no corner uses, since the others
+    // may need them.
+    std::unordered_set<domGeometry*> morphed;
     std::unordered_map<domGeometry*, std::vector<domSkin*>> skins;
     std::unordered_map<domGeometry*, Order> orders; // of what is done
     uint64_t copiedValues = 0;

@@ -2,6 +2,7 @@
 
 #include "ZandorIO/Core/ZDRIOLog.h"
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
+#include "ZandorIO/collada/ZDRIOColladaTypesInternal.h"
 
 #include <algorithm>
 
@@ -76,7 +77,8 @@ static void disconnectForeignInputs(domMesh* mesh, Array& inputs, const daeEleme
 {
     for (size_t i = 0; i < inputs.getCount(); i++) {
         auto element = resolveInput(mesh, inputs[i]->getSource());
-        if (element && (daeSafeCast<domSource>(element) || element == vertices))
+        bool isOwn = element && (daeSafeCast<domSource>(element) || element == vertices);
+        if (isOwn || inputs[i]->getSource().originalStr().empty())
             continue;
         ZDRIOLogErr(
             "[Deindexer] Found a source referencing %s which is not a vertices or input element",
@@ -134,9 +136,44 @@ int64_t MeshSourceInfo::findSource(const daeElement* source) const
     return found != sources.end() ? found - sources.begin() : -1;
 }
 
+std::string makeFreeSuffix(daeElement* inDocumentOf, const std::string& identifier, size_t number)
+{
+    std::string suffix;
+    do
+        suffix = "-" + std::to_string(number++);
+    while (findElementWithID(inDocumentOf, identifier + suffix));
+    return suffix;
+}
+
+void MeshSourceInfo::separateInputs(Primitive& primitive)
+{
+    std::unordered_map<domSource*, std::vector<uint64_t>> offsets;
+    for (size_t i = 0; i < primitive.inputs->getCount(); i++) {
+        auto input = (*primitive.inputs)[i];
+        auto source = daeSafeCast<domSource>(resolveInput(mesh, input->getSource()));
+        if (!source)
+            continue;
+        auto& known = offsets[source];
+        size_t number = size_t(std::ranges::find(known, input->getOffset()) - known.begin());
+        if (number == known.size() && number < kMaximumSources)
+            known.push_back(input->getOffset());
+        if (!number || number == kMaximumSources)
+            continue;
+        auto& made = copies[source];
+        if (number > made.size()) {
+            auto suffix = makeFreeSuffix(mesh, getAttribute(source, "id"), number + 1);
+            auto copy = source->clone(suffix.c_str());
+            mesh->placeElement(copy);
+            made.push_back(static_cast<domSource*>(copy.cast()));
+        }
+        input->getSource().set(makeURIText("#" + getAttribute(made[number - 1], "id")));
+    }
+}
+
 void MeshSourceInfo::addSources(Primitive& primitive)
 {
     disconnectForeignInputs(mesh, *primitive.inputs, mesh->getVertices().cast());
+    separateInputs(primitive);
     std::vector<daeElement*> own;
     for (size_t i = 0; i < primitive.inputs->getCount(); i++) {
         auto element = resolveInput(mesh, (*primitive.inputs)[i]->getSource());

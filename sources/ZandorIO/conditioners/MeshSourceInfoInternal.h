@@ -2,6 +2,8 @@
 
 #include "ZandorIO/conditioners/SourceValuesInternal.h"
 
+#include <string>
+#include <unordered_map>
 #include <vector>
 
 namespace ZDRIOCollada {
@@ -20,7 +22,8 @@ std::vector<Primitive> getPrimitives(domMesh* mesh);
 // What the vertices of a mesh are made of.
 class MeshSourceInfo {
 public:
-    // Inputs lose sources of other meshes: those get another order.
+    // Inputs lose sources of other meshes: those get another order. Where several inputs of a
+    // primitive share a source but not its indices, they get copies of it.
     explicit MeshSourceInfo(domMesh* mesh);
 
     domMesh* mesh;
@@ -36,7 +39,14 @@ public:
 private:
     void addVertexSources();
     void addSources(Primitive& primitive);
+    void separateInputs(Primitive& primitive);
+
+    // The copies of each source.
+    std::unordered_map<domSource*, std::vector<domSource*>> copies;
 };
+
+// Begins with "-". No element of the document has the identifier with it.
+std::string makeFreeSuffix(daeElement* inDocumentOf, const std::string& identifier, size_t number);
 
 // The element that an input names, if it is the mesh's own.
 daeElement* resolveInput(domMesh* mesh, const daeURI& uri);

@@ -131,6 +131,35 @@ TEST(Deindexer, KeepsMorphTargetsInTheOrderOfTheirBases)
     EXPECT_EQ(corners, (std::vector<double>{20, 21, 22}));
 }
 
+// It has other corners than its base, of which none is at position 1.
+TEST(Deindexer, LeavesTargetsAloneThatAreShownThemselves)
+{
+    auto geometries =
+        makeGeometry("a", {0, 0, 0, 1, 0, 0, 2, 0, 0}, {0, 0, 1, 0, 1, 0}, {0, 0, 1, 1, 2, 0})
+        + makeGeometry("t", {10, 0, 0, 11, 0, 0, 12, 0, 0}, {0, 0, 1, 0, 1, 0}, {2, 1, 0, 0, 2, 0});
+    Documents documents;
+    auto root = deindex(documents,
+        "<library_geometries>" + geometries + "</library_geometries><library_controllers>"
+            + makeMorph("m", "a", "t")
+            + "</library_controllers><library_nodes><node><instance_geometry url=\"#t\"/></node>"
+              "</library_nodes>");
+    auto mesh = static_cast<domGeometry*>(findElementWithID(root, "t"))->getMesh();
+    std::vector<double> places, heights;
+    for (double index : copyValues(mesh->getTriangles_array()[0]->getP()->getValue())) {
+        places.push_back(valuesOf(root, "tp")[size_t(index) * 3]);
+        heights.push_back(valuesOf(root, "tn")[size_t(index) * 3 + 1]);
+    }
+    EXPECT_EQ(places, (std::vector<double>{12, 10, 12}));
+    EXPECT_EQ(heights, (std::vector<double>{1, 0, 0}));
+
+    auto names = static_cast<domSource*>(findElementWithID(root, "mt"))->getName_array();
+    auto copy = static_cast<domGeometry*>(findElementWithID(root, names->getValue()[0]));
+    ASSERT_TRUE(copy);
+    std::string source = ZDRIOCollada::getAttribute(copy->getMesh()->getSource_array()[0], "id");
+    EXPECT_EQ(valuesOf(root, "ap"), (std::vector<double>{0, 0, 0, 1, 0, 0, 2, 0, 0}));
+    EXPECT_EQ(valuesOf(root, source), (std::vector<double>{10, 0, 0, 11, 0, 0, 12, 0, 0}));
+}
+
 TEST(Deindexer, RefusesTargetsWithOtherNumbersOfPositions)
 {
     Documents documents;

@@ -186,6 +186,25 @@ TEST(ZDRIOColladaMeshes, FindPositionsBetweenOtherValues)
         (std::vector<ZDRVector3>{{7, 8, 10}, {4, 5, 6}, {1, 2, 3}}));
 }
 
+TEST(ZDRIOColladaMeshes, LetSetsOfCoordinatesShareASource)
+{
+    auto text = colladaSource("t", 2, {1, 0, 2, 0, 3, 0})
+        + colladaSimpleMesh({0, 0, 0, 1, 0, 0, 0, 1, 0},
+            "<triangles count=\"1\">" + colladaInput("VERTEX", "v", 0)
+                + colladaInput("TEXCOORD", "t", 1, 0) + colladaInput("TEXCOORD", "t", 2, 1)
+                + "<p>0 0 2 1 1 1 2 2 0</p></triangles>");
+    auto loaded = loadText(colladaMeshDocument(text));
+    auto mesh = meshOf(loaded.scene, "n");
+    ASSERT_TRUE(mesh);
+    for (auto [set, first] : {std::pair{0, 1}, {1, 3}}) {
+        auto places = cornersOf(
+            mesh, 0, ZDRMeshGetSourceWithSemanticAtIndex(mesh, kZDRMeshSemanticTexcoord, set));
+        EXPECT_EQ(places[0].x, first);
+        EXPECT_EQ(places[1].x, 2);
+        EXPECT_EQ(places[2].x, 4 - first);
+    }
+}
+
 // The triangle has an index for each of its inputs, also for those that lead nowhere.
 TEST(ZDRIOColladaMeshes, DoWithoutSourcesThatCantBeUsed)
 {
