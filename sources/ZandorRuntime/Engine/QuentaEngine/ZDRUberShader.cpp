@@ -211,8 +211,9 @@ Maker::Maker(ZDRRendererContextProfile profile, const HashCode* code)
     model = code->key.commonProfile & 0xF;
     isLit = code->key.flags & kZDRHashedLightingEnabled && model != kZDRLightingModelConstant
         && model != kZDRLightingModelNone;
-    // The vertex stage knows neither the normal map nor what a property is there.
-    isLitPerPixel = code->key.commonProfile & 0x10 || hasTexture(kZDREffectPropertyNormal)
+    // The vertex stage knows neither the side that is seen, nor the normal map, nor what a property
+    // is there.
+    isLitPerPixel = code->key.commonProfile & 0x30 || hasTexture(kZDREffectPropertyNormal)
         || std::any_of(
             std::begin(kProperties), std::end(kProperties), [this](const PropertyNames& names) {
                 return names.use != "USE_NORMAL"_hb && lightingModifiers.define(names.use);

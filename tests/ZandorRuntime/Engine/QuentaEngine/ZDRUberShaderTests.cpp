@@ -52,6 +52,15 @@ static ZDRLight* addDirectional(MaterialSquare& square)
     return square.addLight(kZDRLightTypeDirectional, {0, 0.6, 0.8});
 }
 
+static void turnAround(MaterialSquare& square)
+{
+    addDirectional(square);
+    ZDRMaterialSetDoubleSided(square.material, true);
+    ZDRTransforms* place = ZDRNodeGetTransform(square.node);
+    ZDRTransformsSetEulerRotation(place, {0, M_PI, 0});
+    ZDRTransformsSetPosition(place, {0, 0, -10});
+}
+
 static void setAttenuation(
     ZDRLight* light, std::initializer_list<float> values, int32_t first = kZDRLightAttenuationStart)
 {
@@ -116,6 +125,7 @@ static void makeGlancing(MaterialSquare& square, const ZDRVector3& normal)
 // Every point of the square has the same light.
 static const MaterialCase kEvenCases[] = {
     {"directional", addDirectional, same(102)},
+    {"from behind", turnAround, same(102)},
     {"two lights",
         [](auto& s) {
             addDirectional(s);
