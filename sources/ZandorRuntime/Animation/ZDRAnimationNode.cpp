@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 static void finalize(HBObject* object)
 {
@@ -287,24 +288,32 @@ static void findContentTime(
     place->active = true;
 }
 
-static Place updatePlace(ZDRAnimationNode* node, double time);
+// How it has come to its place. At the end of a way back it counts as about to play forwards again.
+static bool hasComeReversed(const ZDRAnimation* animation, const Place& place)
+{
+    if (!place.finished || place.progress < 1)
+        return place.reverse;
+    Cycles cycles(animation);
+    bool isAtTurn = cycles.autoreverses && !cycles.isEndless && animation->timeOffset == 0
+        && std::trunc(cycles.count) == cycles.count;
+    return place.reverse != isAtTurn;
+}
 
-// With `holdsEnds`, what is over counts as being at its end.
-static Place findPlace(const ZDRAnimationNode* node, double time, bool holdsEnds)
+// At a time of its clock, or of the group around it. With `holdsEnds`, what is over counts as being
+// at its end, which is its beginning when the group plays back.
+static Place findPlaceInside(
+    const ZDRAnimationNode* node, double time, const Place* group, bool holdsEnds)
 {
     const ZDRAnimation* animation = node->animation;
     Cycles cycles(animation);
     Place place{.reverse = cycles.isBackwards};
-    if (node->flags & (kZDRAnimationNodePaused | kZDRAnimationNodeResumes))
-        time = node->pauseTime;
     double start = node->startTime;
-    if (ZDRAnimationNode* group = node->parent) {
-        Place outer = holdsEnds ? findPlace(group, time, true) : updatePlace(group, time);
-        if (!outer.active)
-            return {.reverse = outer.reverse};
-        place.reverse ^= outer.reverse;
-        place.finished = outer.finished;
-        time = outer.contentTime;
+    if (group) {
+        if (!group->active)
+            return {.reverse = group->reverse};
+        place.reverse ^= group->reverse;
+        place.finished = group->finished;
+        time = group->contentTime;
         start = animation->beginTime;
     }
     if (animation->duration == 0) {
@@ -315,23 +324,42 @@ static Place findPlace(const ZDRAnimationNode* node, double time, bool holdsEnds
 
     double position = (time - start) * std::abs(animation->speed) / cycles.duration;
     place.progress = cycles.isEndless ? position : position / cycles.count;
-    if (position < 0 && !(animation->flags & kZDRAnimationFillBackwards)) {
+    bool playsBack = holdsEnds && group && group->reverse;
+    if (position < 0 && !playsBack && !(animation->flags & kZDRAnimationFillBackwards)) {
         place.finished = false;
         return place;
     }
+    if (playsBack)
+        place.finished |= position <= 0;
     position = std::max(position, 0.0);
     place.repeatStep = cycles.stepAt(position);
     bool isEnd = !cycles.isEndless && place.progress >= 1;
     if (isEnd) {
-        place.finished = true;
+        place.finished |= !playsBack;
         place.repeatStep = cycles.lastStep();
-        if (place.progress > 1 + kRounding && !holdsEnds && !holdsItsEnd(node))
+        bool isOutside = place.progress > 1 + kRounding;
+        if (isOutside && (playsBack || (!holdsEnds && !holdsItsEnd(node))))
             return place;
         place.progress = 1;
         position = cycles.count;
     }
     findContentTime(animation, cycles, position, isEnd, &place);
+    if (holdsEnds)
+        place.reverse = hasComeReversed(animation, place);
     return place;
+}
+
+static Place updatePlace(ZDRAnimationNode* node, double time);
+
+static Place findPlace(const ZDRAnimationNode* node, double time, bool holdsEnds)
+{
+    if (node->flags & (kZDRAnimationNodePaused | kZDRAnimationNodeResumes))
+        time = node->pauseTime;
+    ZDRAnimationNode* parent = node->parent;
+    if (!parent)
+        return findPlaceInside(node, time, nullptr, holdsEnds);
+    Place group = holdsEnds ? findPlace(parent, time, true) : updatePlace(parent, time);
+    return findPlaceInside(node, time, &group, holdsEnds);
 }
 
 // The same from the node, as long as it is asked for one time.
@@ -430,24 +458,45 @@ static bool wasToPlay(const ZDRAnimationNode* node, double time)
     return !place.active || !place.finished;
 }
 
+// A group plays its members anew in each cycle, and again on the way back. Where it has turned last
+// since an earlier time; nothing when it hasn't.
+static std::optional<Place> findTurn(const ZDRAnimationNode* group, double earlier, double time)
+{
+    if (group->parent) {
+        if (auto outer = findTurn(group->parent, earlier, time))
+            return findPlaceInside(group, 0, &*outer, true);
+    }
+    Place place = findPlace(group, earlier, true), now = findPlace(group, time, true);
+    if (place.repeatStep == now.repeatStep && place.reverse == now.reverse)
+        return {};
+    bool isOuterReversed = group->parent && findPlace(group->parent, earlier, true).reverse;
+    place.contentTime = place.reverse != isOuterReversed ? 0 : group->animation->duration;
+    return place;
+}
+
 // It begins with its first cycle, which plays forwards when the next one plays back.
-static bool beginsReversed(const ZDRAnimationNode* node)
+static bool beginsReversed(const ZDRAnimationNode* node, double time)
 {
     const ZDRAnimation* animation = node->animation;
     bool isReversed = animation->speed < 0 && !ZDRAnimationGetAutoreverses(animation);
-    bool isGroupReversed = node->parent && node->parent->flags & kZDRAnimationNodeCachedReverse;
+    bool isGroupReversed = node->parent && findPlace(node->parent, time, true).reverse;
     return isReversed != isGroupReversed;
 }
 
-// How it has come to its place. At the end of a way back it counts as about to play forwards again.
-static bool hasComeReversed(const ZDRAnimation* animation, const Place& place)
+// From where it was, or from the beginning. Events are left out unless `due` is given.
+static void passEventsUpTo(
+    ZDRAnimationNode* node, const Place& place, double time, std::vector<ZDRDueAnimationEvent>* due)
 {
-    if (!place.finished || place.progress < 1)
-        return place.reverse;
-    Cycles cycles(animation);
-    bool isAtTurn = cycles.autoreverses && !cycles.isEndless && animation->timeOffset == 0
-        && std::trunc(cycles.count) == cycles.count;
-    return place.reverse != isAtTurn;
+    ZDRAnimationNode::EventPosition& position = node->eventPosition;
+    if (position.evaluationTime < 0)
+        position.reverse = beginsReversed(node, time);
+    double evaluationTime = evaluationTimeOf(node->animation, place);
+    if (due) {
+        ZDRAnimationEventsTriggerEventsWithTimeChanges(node->animation->events, position.reverse,
+            place.reverse, node->animation, position.evaluationTime, evaluationTime, due);
+    }
+    position.evaluationTime = evaluationTime;
+    position.reverse = place.reverse;
 }
 
 static void passEvents(
@@ -465,20 +514,21 @@ static void passEvents(
         previousTime = isSceneTimeBased ? time : ZDRAnimationNodeGetTimeOfAddition(node);
     bool wasPlaying = std::exchange(position.isPlaying, place.active);
     bool hasEvents = animation->events && (wasPlaying || wasToPlay(node, previousTime));
-    if (!place.active && (wasPlaying || hasEvents))
-        place = findPlace(node, time, true); // the rest of the way, up to the end
-    if (!place.active)
-        return;
-    if (position.evaluationTime < 0)
-        position.reverse = beginsReversed(node);
-    place.reverse = hasComeReversed(animation, place);
-    double evaluationTime = evaluationTimeOf(animation, place);
-    if (hasEvents) {
-        ZDRAnimationEventsTriggerEventsWithTimeChanges(animation->events, position.reverse,
-            place.reverse, animation, position.evaluationTime, evaluationTime, due);
+    if (animation->events && node->parent) {
+        if (auto turn = findTurn(node->parent, previousTime, time)) {
+            Place end = findPlaceInside(node, 0, &*turn, true);
+            if (hasEvents && end.active)
+                passEventsUpTo(node, end, previousTime, due);
+            position.evaluationTime = -1;
+            hasEvents = true;
+        }
     }
-    position.evaluationTime = evaluationTime;
-    position.reverse = place.reverse;
+    if (place.active)
+        place.reverse = hasComeReversed(animation, place);
+    else if (wasPlaying || hasEvents)
+        place = findPlace(node, time, true); // the rest of the way, up to the end
+    if (place.active)
+        passEventsUpTo(node, place, time, hasEvents ? due : nullptr);
 }
 
 bool ZDRAnimationNodeMoveToTime(

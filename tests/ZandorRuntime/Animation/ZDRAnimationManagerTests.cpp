@@ -308,6 +308,50 @@ INSTANTIATE_TEST_SUITE_P(ZDRAnimationManager, MissedAnimations,
         MissedCase{"BeforeTheSceneWasShown", true, false, 0, {7, 8}, 0}),
     [](const auto& info) { return info.param.name; });
 
+// The group takes 2 seconds, and its member plays from 0.5 to 0.75.
+struct MemberCase {
+    const char* name;
+    bool autoreverses;
+    double step, end;  // of the frames
+    std::string calls; // f: forwards, b: backwards
+};
+
+class MembersOfGroups : public AnimatedScene, public testing::WithParamInterface<MemberCase> { };
+
+TEST_P(MembersOfGroups, FireTheirEventsInEachCycle)
+{
+    const MemberCase& test = GetParam();
+    EventLog log;
+    auto member = makeAnimation(0.0, 10.0);
+    ZDRAnimationSetBeginTime(member, 0.5);
+    ZDRAnimationSetDuration(member, 0.25);
+    ZDRAnimationSetAnimationEvents(member, log.createEvents({0.1}, nullptr).get());
+    auto inner = ZDRAnimationGroupCreate();
+    ZDRAnimationGroupAppendAnimationChannel(inner, makeChannel(member, "translation.x").get());
+    ZDRAnimationSetDuration(inner, 1);
+    auto group = ZDRAnimationGroupCreate();
+    ZDRAnimationGroupAppendSubGroup(group, inner);
+    ZDRAnimationSetDuration(group, 2);
+    ZDRAnimationSetRepeatCount(group, 3);
+    ZDRAnimationSetAutoreverses(group, test.autoreverses);
+    add(group, kFirst);
+    std::string calls;
+    for (int i = 0; i * test.step <= test.end; i++)
+        frame(i * test.step);
+    for (auto [time, isBackwards] : log.fired)
+        calls += isBackwards ? 'b' : 'f';
+    EXPECT_EQ(calls, test.calls);
+}
+
+INSTANTIATE_TEST_SUITE_P(ZDRAnimationManager, MembersOfGroups,
+    testing::Values(MemberCase{"InManyFrames", false, 1. / 32, 7, "fff"},
+        MemberCase{"BetweenTwoFrames", false, 0.9, 7, "fff"},
+        MemberCase{"WithOneFrameInEachCycle", false, 1.9, 7, "fff"},
+        MemberCase{"BeforeTheirEnd", false, 1. / 32, 4.25, "ff"},
+        MemberCase{"ThereAndBack", true, 1. / 32, 13, "fbfbfb"},
+        MemberCase{"ThereAndBackBetweenTwoFrames", true, 0.9, 13, "fbfbfb"}),
+    [](const auto& info) { return info.param.name; });
+
 TEST_F(AnimationManager, LetsAnEventChangeTheAnimations)
 {
     auto animation = makeAnimation(0.0, 10.0);
