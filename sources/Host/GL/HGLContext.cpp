@@ -1,13 +1,13 @@
 #include "Host/GL/HGLContext.h"
 
 #include "Host/Base/HBLog.h"
+#include "Host/Base/HBSystem.h"
 #include "Host/GL/HGLBindingInternal.h"
 #include "Host/GL/HGLPixelFormatInternal.h"
 
 #include <epoxy/gl.h>
 
 #include <thread>
-#include <unistd.h>
 
 using Actions = std::vector<std::function<void()>>;
 
@@ -351,11 +351,6 @@ HGLContextLock::~HGLContextLock()
     context->mutex.unlock();
 }
 
-static int64_t physicalMemory()
-{
-    return int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) >> 20;
-}
-
 static HGLRendererInformation readRendererInformation()
 {
     HGLRendererInformation information;
@@ -373,8 +368,8 @@ static HGLRendererInformation readRendererInformation()
             glGetIntegerv(GL_GPU_MEMORY_INFO_TOTAL_AVAILABLE_MEMORY_NVX, &texture);
             glGetIntegerv(GL_GPU_MEMORY_INFO_DEDICATED_VIDMEM_NVX, &video);
         }
-        information.textureMemory = texture >= 1024 ? texture / 1024 : physicalMemory();
-        information.videoMemory = video >= 1024 ? video / 1024 : physicalMemory();
+        information.textureMemory = texture >= 1024 ? texture / 1024 : HBGetMemorySize() >> 20;
+        information.videoMemory = video >= 1024 ? video / 1024 : HBGetMemorySize() >> 20;
     }).join();
     return information;
 }

@@ -198,7 +198,11 @@ bool ZDRMeshCreateTextureTangentsIfNeeded(ZDRMesh* mesh)
     bool any = false;
     for (int64_t i = 0; i < setCount; i++) {
         auto coordinates = ZDRMeshGetSourceWithSemanticAtIndex(mesh, kZDRMeshSemanticTexcoord, i);
-        auto tangents = ZDRCreateTexTangentWithGeometry(mesh, vertices, normals, coordinates);
+        HBRef<ZDRMeshSource> tangents;
+        try {
+            tangents = ZDRCreateTexTangentWithGeometry(mesh, vertices, normals, coordinates);
+        } catch (const std::bad_alloc&) { // the mesh is shown without its normal map
+        }
         if (tangents && ZDRMeshSetSourceWithInputSet(mesh, tangents, i))
             any = true;
         else

@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Primitives/ZDRProfileMesh.h"
 
 #include <algorithm>
 #include <array>
@@ -211,11 +212,11 @@ private:
 
 HBRef<ZDRMesh> ZDRMeshCreateGeosphere(ZDRMeshElementType type, int64_t segments, double radius)
 {
-    static constexpr int kMaximumPasses = 12; // three indices of each triangle must have numbers
     int passes = passCount(segments);
+    double vertexCount = 10 * std::pow(4, passes);
     try {
         Ball ball = createSmoothIcosahedron();
-        if (passes <= kMaximumPasses && subdivide(&ball, passes)) {
+        if (ZDRPrimitiveFitsMemory(vertexCount) && subdivide(&ball, passes)) {
             auto mesh = Wrapping(std::move(ball)).createMesh(radius);
             ZDRMeshSetElementType(mesh, type);
             return mesh;

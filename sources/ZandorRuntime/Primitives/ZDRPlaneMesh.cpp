@@ -3,6 +3,7 @@
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
 #include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Primitives/ZDRProfileMesh.h"
 
 #include <algorithm>
 #include <cmath>
@@ -210,11 +211,11 @@ private:
     std::vector<uint32_t> indexes;
 };
 
-// Six indices for each cell of the grid and for each segment of the ring must have numbers.
-bool canBeIndexed(const Plane& plane)
+// A bound: the numbers may be too large for integers.
+double boundOfVertices(const Plane& plane)
 {
     double cells = (double(plane.columns) + 3) * (double(plane.rows) + 3);
-    return (cells + 4 * double(plane.cornerSegments)) * 6 < double(UINT32_MAX);
+    return cells + 4 * double(plane.cornerSegments);
 }
 
 } // namespace
@@ -237,7 +238,7 @@ HBRef<ZDRMesh> ZDRMeshCreatePlaneWithOffset(ZDRMeshElementType type, int64_t wid
         radius > 0 ? std::max<int64_t>(cornerSegments, 1) : 1, width, height, radius,
         {offsetX, offsetY}};
     try {
-        if (canBeIndexed(plane)) {
+        if (ZDRPrimitiveFitsMemory(boundOfVertices(plane))) {
             auto sources = Vertices(plane).createSources();
             auto element = Indexes(plane).createElement();
             return ZDRMeshCreateWithMeshSourcesAndMeshElements(

@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Primitives/ZDRProfileMesh.h"
 
+#include "Host/Base/HBSystem.h"
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
 #include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
@@ -325,13 +326,12 @@ int64_t boundOf(ZDRMeshElementType type, const ZDRProfile& profile)
     return vertexCount(profile) * (type == kZDRMeshElementTriangles ? 6 : 8);
 }
 
-// Triangles have the most.
-bool canBeIndexed(std::span<const ZDRProfile> profiles)
+double boundOfVertices(std::span<const ZDRProfile> profiles)
 {
     double count = 0;
     for (const ZDRProfile& profile : profiles)
         count += double(sampleCount(profile.uSpans)) * double(sampleCount(profile.vSpans));
-    return count * 6 < double(UINT32_MAX);
+    return count;
 }
 
 template <class Index>
@@ -358,11 +358,19 @@ HBRef<HBArray> createElements(ZDRMeshElementType type, std::span<const ZDRProfil
 
 } // namespace
 
+bool ZDRPrimitiveFitsMemory(double vertexCount)
+{
+    static constexpr int kIndexCount = 6; // of triangles, which have the most
+    static constexpr double kVertexSize = 8 * sizeof(float) + kIndexCount * sizeof(uint32_t);
+    return vertexCount * kIndexCount < double(UINT32_MAX)
+        && vertexCount * kVertexSize < double(HBGetMemorySize() / 8);
+}
+
 HBRef<ZDRMesh> ZDRMeshCreateFromProfiles(
     ZDRMeshElementType type, std::span<const ZDRProfile> profiles)
 {
     try {
-        if (canBeIndexed(profiles)) {
+        if (ZDRPrimitiveFitsMemory(boundOfVertices(profiles))) {
             int64_t count = 0;
             for (const ZDRProfile& profile : profiles)
                 count += vertexCount(profile);

@@ -45,6 +45,10 @@ struct ZDRProfile {
     int element = 0;                       // that gets the triangles
 };
 
+// Whether a mesh with so many vertices, and six indices for each, can be indexed and takes an
+// eighth of the machine's memory at most: the graphics card gets a copy.
+bool ZDRPrimitiveFitsMemory(double vertexCount);
+
 // One mesh of all surfaces, with an element for each number up to the largest. A strip has no
 // primitives. Null, after an error log, when there would be too many vertices or no memory.
 HBRef<ZDRMesh> ZDRMeshCreateFromProfiles(

@@ -1,10 +1,14 @@
 #include "ZandorRuntime/Core/ZDRMeshNormals.h"
 
+#include "LogLines.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Math/MathMatchers.h"
+#include "ZandorRuntime/Primitives/ZDRPlaneMesh.h"
+
+#include <sys/resource.h>
 
 // Two triangles that face x, one of them four times as large, and one that faces y.
 TEST(ZDRMeshNormals, CountEachTriangleOnce)
@@ -71,6 +75,24 @@ TEST(ZDRMeshTangents, AreDefinedWhereTheTextureSaysNothing)
     EXPECT_NEAR(x * x + y * y + z * z, 1, 1e-6);
     EXPECT_TRUE(isNear(tangents.vector4(1), ZDRVector4{1, 0, 0, 1}, 1e-6));
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST(ZDRMeshTangentsAlone, AreLeftOutWithoutMemory)
+{
+    auto mesh = ZDRMeshCreatePlane(kZDRMeshElementTriangles, 2000, 2000, 1, 1, 1, 0);
+    rlimit limit;
+    getrlimit(RLIMIT_AS, &limit);
+    limit.rlim_cur = 1 << 20; // less than is in use
+    setrlimit(RLIMIT_AS, &limit);
+    LogLines log;
+    bool isMade = ZDRMeshCreateTextureTangentsIfNeeded(mesh);
+    limit.rlim_cur = limit.rlim_max;
+    setrlimit(RLIMIT_AS, &limit);
+    EXPECT_FALSE(isMade);
+    EXPECT_EQ(log.take().size(), 1);
+    EXPECT_TRUE(ZDRMeshCreateTextureTangentsIfNeeded(mesh));
+}
+#endif
 
 TEST(ZDRMeshTangents, AreMadeForGeometriesWithANormalMap)
 {

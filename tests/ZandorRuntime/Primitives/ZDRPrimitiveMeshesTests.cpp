@@ -1,8 +1,10 @@
 #include "ZandorRuntime/Primitives/ZDRPrimitiveMeshes.h"
 
+#include "Host/Base/HBSystem.h"
 #include "LogLines.h"
 #include "SolidMesh.h"
 #include "ZandorRuntime/Core/MeshFixtures.h"
+#include "ZandorRuntime/Primitives/ZDRPlaneMesh.h"
 
 #include <algorithm>
 #include <cmath>
@@ -246,4 +248,15 @@ TEST(ZDRPrimitiveMeshes, AreNullOrFiniteWhateverIsAskedFor)
     }
     auto strip = ZDRMeshCreateSphere(kZDRMeshElementTriangleStrip, 8, 3, 1, 1);
     EXPECT_EQ(ZDRMeshElementGetCount(ZDRMeshGetElementAtIndex(strip, 0)), 0);
+}
+
+TEST(ZDRPrimitiveMeshes, LeaveMemoryForOthers)
+{
+    static constexpr double kVertexSize = 32;
+    auto segments = int64_t(std::sqrt(double(HBGetMemorySize()) / kVertexSize));
+    LogLines log;
+    EXPECT_FALSE(ZDRMeshCreateSphere(kTriangles, segments, 3, 1, 1));
+    EXPECT_FALSE(ZDRMeshCreateSphere(kTriangles, segments * 10, 1, 1, 1));
+    EXPECT_FALSE(ZDRMeshCreatePlane(kTriangles, segments, segments, 1, 1, 1, 0));
+    EXPECT_EQ(log.take().size(), 3);
 }
