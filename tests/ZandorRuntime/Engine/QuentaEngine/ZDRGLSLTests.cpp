@@ -39,6 +39,8 @@ TEST_P(GLSL, TellsWhatIsWrongWithEachStage)
     ASSERT_NE(secondLog, text.npos) << text;
     EXPECT_LT(vertex, firstLog);
     EXPECT_LT(firstLog, fragment);
+    const char* numbered = isLegacy() ? "\n2: broken fragment" : "\n6: broken fragment";
+    EXPECT_NE(text.find(numbered), text.npos) << text;
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 

@@ -35,6 +35,14 @@ static void appendLog(HBMutableString* errorString, GetLog getLog, GLuint name)
     errorString->append("\n");
 }
 
+// With the numbers that GL's complaints name.
+static void appendLines(HBMutableString* errorString, const std::string& text)
+{
+    int number = 0;
+    for (std::string_view line : HBSplit(text, "\n"))
+        errorString->append(HBFormat("%d: %s\n", ++number, line));
+}
+
 static bool compileAndAttachShader(ZDRRendererContext* context, const HBString* source,
     GLenum stage, GLuint program, bool passUnchanged, HBMutableString* errorString)
 {
@@ -47,11 +55,10 @@ static bool compileAndAttachShader(ZDRRendererContext* context, const HBString* 
         glDeleteShader(shader);
         return false;
     }
-    const char* texts[] = {headerOf(context->profile, stage), text->c_str()};
-    if (passUnchanged)
-        glShaderSource(shader, 1, &texts[1], nullptr);
-    else
-        glShaderSource(shader, 2, texts, nullptr);
+    if (!passUnchanged)
+        text->insert(0, headerOf(context->profile, stage));
+    const char* start = text->c_str();
+    glShaderSource(shader, 1, &start, nullptr);
     glCompileShader(shader);
 
     GLint compiled = 0;
@@ -59,8 +66,7 @@ static bool compileAndAttachShader(ZDRRendererContext* context, const HBString* 
     if (compiled) {
         glAttachShader(program, shader);
     } else if (errorString) {
-        for (std::string_view line : HBSplit(source->text(), "\n"))
-            errorString->append(line);
+        appendLines(errorString, *text);
         appendLog(errorString, glGetShaderInfoLog, shader);
     }
     glDeleteShader(shader); // GL keeps it while it is attached

@@ -322,10 +322,12 @@ static void fillFaces(ZDRRendererContext* context, ZDRTexture* texture, const ZD
             ZDRLogErr("textureCube incomplete (missing %d face)", i);
             continue;
         }
-        if (!texture->width) {
-            ZDRVector2 size = ZDRImageGetSize(face);
+        ZDRVector2 size = ZDRImageGetSize(face);
+        if (!texture->width)
             ZDRTextureSetSize(texture, size.x, size.y);
-        }
+        if (size.x != size.y || size.x != texture->width)
+            ZDRLogErr(
+                "textureCube is black (face %d is not as large as the first, or no square)", i);
         bool isSingleLevel;
         fillTexture(
             context, texture, face, GL_TEXTURE_CUBE_MAP_POSITIVE_X + i, false, &isSingleLevel);
