@@ -58,7 +58,7 @@ static std::string fileNameOfTest()
     return name;
 }
 
-static std::string write(const HGImage* picture, const std::string& name)
+static std::string write(const HBRef<HGImage>& picture, const std::string& name)
 {
     std::string folder = VORLANE_PICTURES_FOLDER, path = folder + "/" + name;
     HBFileMakeFolders(folder);
@@ -105,7 +105,7 @@ static Difference compare(const HGImage* actual, const HGImage* expected, int32_
     return difference;
 }
 
-void expectPicture(const HGImage* picture, const char* name, int32_t tolerance)
+void expectPicture(const HBRef<HGImage>& picture, const char* name, int32_t tolerance)
 {
     ASSERT_TRUE(picture);
     auto data = HBFileRead(storedFile(name));

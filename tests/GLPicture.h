@@ -26,4 +26,4 @@ private:
 // Compares with a stored PNG, named relative to the folder `tests`. Any channel may differ by
 // `tolerance`. On failure the picture and where it differs are written to `pictures` in the build
 // folder. A new stored picture is drawn by another road or looked at by a person, then copied.
-void expectPicture(const HGImage* picture, const char* name, int32_t tolerance = 2);
+void expectPicture(const HBRef<HGImage>& picture, const char* name, int32_t tolerance = 2);

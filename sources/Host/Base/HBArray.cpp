@@ -53,7 +53,7 @@ int64_t HBArray::indexOfIdentical(const HBObject* element) const
     return found == elements.end() ? -1 : found - elements.begin();
 }
 
-HBRef<HBArray> HBArrayCreate(std::initializer_list<HBObject*> elements)
+HBRef<HBArray> HBArrayCreate(std::initializer_list<HBRef<HBObject>> elements)
 {
     return HBArrayCreateWithVector({elements.begin(), elements.end()});
 }

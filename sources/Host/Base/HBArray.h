@@ -62,7 +62,7 @@ protected:
 };
 
 // Null elements are left out.
-HBRef<HBArray> HBArrayCreate(std::initializer_list<HBObject*> elements = {});
+HBRef<HBArray> HBArrayCreate(std::initializer_list<HBRef<HBObject>> elements = {});
 HBRef<HBArray> HBArrayCreateWithVector(std::vector<HBRef<HBObject>> elements);
 
 // For asserts: whether all elements are of one type. Null stands for an empty list.

@@ -32,6 +32,7 @@ private:
     int failure = 0; // errno of the first failure
 };
 
+// No data is an error, and no file.
 bool HBFileWrite(std::string_view path, const HBData* data, HBRef<HBError>* error = nullptr);
 template <class T>
 bool HBFileWrite(std::string_view path, const HBRef<T>& data, HBRef<HBError>* error = nullptr)

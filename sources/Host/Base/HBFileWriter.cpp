@@ -113,6 +113,10 @@ bool HBFileWriter::finish(HBRef<HBError>* error)
 
 bool HBFileWrite(std::string_view path, const HBData* data, HBRef<HBError>* error)
 {
+    if (!data) {
+        HBSetError(error, [] { return HBErrorCreatePOSIX(EINVAL); });
+        return false;
+    }
     HBFileWriter writer(path);
     writer.write(data->bytes(), data->length());
     return writer.finish(error);

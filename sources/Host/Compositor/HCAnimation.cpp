@@ -41,14 +41,14 @@ HBRef<HCAnimation> HCAnimationGroup::copy() const
     return HBCreate<HCAnimationGroup>(*this);
 }
 
-HBRef<HCBasicAnimation> HCBasicAnimationCreate(HBString* keyPath)
+HBRef<HCBasicAnimation> HCBasicAnimationCreate(const HBRef<HBString>& keyPath)
 {
     auto animation = HBCreate<HCBasicAnimation>();
     animation->keyPath = keyPath;
     return animation;
 }
 
-HBRef<HCKeyframeAnimation> HCKeyframeAnimationCreate(HBString* keyPath)
+HBRef<HCKeyframeAnimation> HCKeyframeAnimationCreate(const HBRef<HBString>& keyPath)
 {
     auto animation = HBCreate<HCKeyframeAnimation>();
     animation->keyPath = keyPath;

@@ -110,6 +110,6 @@ struct HCAnimationGroup : HCAnimation {
     HBArrayOf<HCAnimation> animations;
 };
 
-HBRef<HCBasicAnimation> HCBasicAnimationCreate(HBString* keyPath = nullptr);
-HBRef<HCKeyframeAnimation> HCKeyframeAnimationCreate(HBString* keyPath = nullptr);
+HBRef<HCBasicAnimation> HCBasicAnimationCreate(const HBRef<HBString>& keyPath = nullptr);
+HBRef<HCKeyframeAnimation> HCKeyframeAnimationCreate(const HBRef<HBString>& keyPath = nullptr);
 HBRef<HCAnimationGroup> HCAnimationGroupCreate();

@@ -7,7 +7,7 @@ HBRef<HCMediaTimingFunction> HCMediaTimingFunctionCreate(float c1x, float c1y, f
     return HBCreate<HCMediaTimingFunction>(c1x, c1y, c2x, c2y);
 }
 
-HBRef<HCMediaTimingFunction> HCMediaTimingFunctionCreateWithName(const HBString* name)
+HBRef<HCMediaTimingFunction> HCMediaTimingFunctionCreateWithName(const HBRef<HBString>& name)
 {
     static constexpr struct {
         std::string_view name;

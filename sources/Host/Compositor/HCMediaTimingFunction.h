@@ -23,4 +23,4 @@ protected:
 HBRef<HCMediaTimingFunction> HCMediaTimingFunctionCreate(
     float c1x, float c1y, float c2x, float c2y);
 // "default", "easeIn", "easeOut" or "easeInEaseOut"; "linear" stands for all others.
-HBRef<HCMediaTimingFunction> HCMediaTimingFunctionCreateWithName(const HBString* name);
+HBRef<HCMediaTimingFunction> HCMediaTimingFunctionCreateWithName(const HBRef<HBString>& name);

@@ -156,7 +156,8 @@ static HBRef<HGLContext> createForWindows(const HGLPixelFormat* format, HGLConte
     return context;
 }
 
-HBRef<HGLContext> HGLContextCreate(const HGLPixelFormat* format, HGLContext* shared, int32_t* error)
+HBRef<HGLContext> HGLContextCreate(
+    const HBRef<HGLPixelFormat>& format, const HBRef<HGLContext>& shared, int32_t* error)
 {
     if (shared && shared->system == HGLSystem::GLX) {
         auto context = createForWindows(format, shared);

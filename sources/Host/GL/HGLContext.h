@@ -49,8 +49,8 @@ struct HGLContext : HBObject {
 
 // A context without a window. It shares objects with the other one, if given, whatever the profile
 // of each. On failure null and EGL's error code.
-HBRef<HGLContext> HGLContextCreate(
-    const HGLPixelFormat* format, HGLContext* shared = nullptr, int32_t* error = nullptr);
+HBRef<HGLContext> HGLContextCreate(const HBRef<HGLPixelFormat>& format,
+    const HBRef<HGLContext>& shared = nullptr, int32_t* error = nullptr);
 
 // The context that is current on this thread, made by the application or by the toolkit, with its
 // surfaces. It is never destroyed here, and can't be locked any more once the window is closed. One

@@ -121,7 +121,8 @@ static cairo_surface_t* createSource(
     return createSurface(format, copy->get(), layout, packed);
 }
 
-void HGBitmap::drawImage(const HGImage* image, const HGRect& rect, HGInterpolation interpolation)
+void HGBitmap::drawImage(
+    const HBRef<HGImage>& image, const HGRect& rect, HGInterpolation interpolation)
 {
     if (!(rect.width > 0 && rect.height > 0))
         return;

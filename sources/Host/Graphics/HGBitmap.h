@@ -18,7 +18,7 @@ struct HGBitmap : HGContext {
     uint8_t* bytes() const { return memory; }
 
     // Upright. A picture that covers an empty bitmap pixel for pixel arrives byte for byte.
-    void drawImage(const HGImage* image, const HGRect& rect,
+    void drawImage(const HBRef<HGImage>& image, const HGRect& rect,
         HGInterpolation interpolation = HGInterpolation::Default);
     void clearRect(const HGRect& rect);
 
@@ -28,6 +28,7 @@ protected:
         , memory(memory)
         , giveBack(std::move(giveBack))
     {
+        swapsRedAndBlue = layout.byteOrder == HGByteOrder::RGBA;
     }
     ~HGBitmap() { giveBack(); }
 

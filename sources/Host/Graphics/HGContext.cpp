@@ -4,6 +4,7 @@
 
 #include <cairo.h>
 #include <cmath>
+#include <utility>
 
 static void finalize(HBObject* object)
 {
@@ -82,6 +83,8 @@ void HGContext::setStrokeGray(double gray, double alpha)
 
 void HGContext::setColor(double red, double green, double blue, double alpha)
 {
+    if (swapsRedAndBlue)
+        std::swap(red, blue);
     cairo_set_source_rgba(begin(), red, green, blue, alpha);
     end();
 }
@@ -110,7 +113,7 @@ void HGContext::lineTo(double x, double y)
     end();
 }
 
-void HGContext::addPath(const HGPath* path)
+void HGContext::addPath(const HBRef<HGPath>& path)
 {
     cairo_t* context = begin();
     HGPoint start;

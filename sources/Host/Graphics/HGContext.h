@@ -27,7 +27,7 @@ struct HGContext : HBObject {
     void setBevelJoins(); // of lines, which have sharp corners at first
     void moveTo(double x, double y);
     void lineTo(double x, double y);
-    void addPath(const HGPath* path);
+    void addPath(const HBRef<HGPath>& path);
     void strokePath(); // and forgets it, as all that draws does
     void fillPath();
     void strokeRect(const HGRect& rect);
@@ -46,6 +46,8 @@ protected:
 
     // Takes over a Cairo context that shows this part of the plane.
     void start(_cairo* context, const HGRect& area);
+
+    bool swapsRedAndBlue = false; // Cairo's own pictures have blue in the first byte
 
 private:
     int32_t savedStates = 0;

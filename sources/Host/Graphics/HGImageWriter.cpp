@@ -25,12 +25,12 @@ static HBRef<HBData> encode(const HGPixelLayout& layout, const uint8_t* bytes, H
     return data;
 }
 
-HBRef<HBData> HGImageCopyEncoded(const HGImage* image, HGFileFormat format)
+HBRef<HBData> HGImageCopyEncoded(const HBRef<HGImage>& image, HGFileFormat format)
 {
-    return encode(image->layout, image->bytes(), format);
+    return image ? encode(image->layout, image->bytes(), format) : nullptr;
 }
 
-HBRef<HBData> HGBitmapCopyEncoded(const HGBitmap* bitmap, HGFileFormat format)
+HBRef<HBData> HGBitmapCopyEncoded(const HBRef<HGBitmap>& bitmap, HGFileFormat format)
 {
-    return encode(bitmap->layout, bitmap->bytes(), format);
+    return bitmap ? encode(bitmap->layout, bitmap->bytes(), format) : nullptr;
 }

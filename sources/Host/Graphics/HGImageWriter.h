@@ -5,6 +5,6 @@
 
 enum class HGFileFormat { PNG, TIFF };
 
-// The picture as a file. Decoding it gives the same bytes again.
-HBRef<HBData> HGImageCopyEncoded(const HGImage* image, HGFileFormat format);
-HBRef<HBData> HGBitmapCopyEncoded(const HGBitmap* bitmap, HGFileFormat format);
+// The picture as a file. Decoding it gives the same bytes again. Null for null.
+HBRef<HBData> HGImageCopyEncoded(const HBRef<HGImage>& image, HGFileFormat format);
+HBRef<HBData> HGBitmapCopyEncoded(const HBRef<HGBitmap>& bitmap, HGFileFormat format);

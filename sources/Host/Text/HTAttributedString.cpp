@@ -28,7 +28,7 @@ constinit HBClass kHTAttributedStringClass{
     .name = "HTAttributedString", .equal = equal, .hash = hash, .copyDescription = copyDescription};
 
 HBRef<HTAttributedString> HTAttributedStringCreate(
-    HBString* string, HTFont* font, const HTParagraphStyle& style)
+    const HBRef<HBString>& string, const HBRef<HTFont>& font, const HTParagraphStyle& style)
 {
     return HBCreate<HTAttributedString>(string, font, style);
 }
@@ -65,9 +65,9 @@ template <class Change> void HTAttributedString::change(HBRange range, Change&& 
     list.erase(std::unique(list.begin(), list.end(), isSame), list.end());
 }
 
-void HTAttributedString::setFont(HTFont* font, HBRange range)
+void HTAttributedString::setFont(const HBRef<HTFont>& font, HBRange range)
 {
-    change(range, [font](Part& part) { part.font = font; });
+    change(range, [&](Part& part) { part.font = font; });
 }
 
 void HTAttributedString::setParagraphStyle(const HTParagraphStyle& style, HBRange range)

@@ -30,7 +30,7 @@ struct HTAttributedString : HBObject {
     const HBRef<HBString> string;
     const std::vector<Part>& parts() const { return list; } // at least one, in order
 
-    void setFont(HTFont* font, HBRange range);
+    void setFont(const HBRef<HTFont>& font, HBRange range);
     void setParagraphStyle(const HTParagraphStyle& style, HBRange range);
 
 protected:
@@ -54,5 +54,5 @@ private:
 };
 
 HBRef<HTAttributedString> HTAttributedStringCreate(
-    HBString* string, HTFont* font, const HTParagraphStyle& style = {});
+    const HBRef<HBString>& string, const HBRef<HTFont>& font, const HTParagraphStyle& style = {});
 HBRef<HTAttributedString> HTAttributedStringCreateCopy(const HTAttributedString* string);

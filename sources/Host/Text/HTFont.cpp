@@ -92,7 +92,7 @@ constinit HBClass kHTFontClass{.name = "HTFont",
     .hash = hash,
     .copyDescription = copyDescription};
 
-HBRef<HTFont> HTFontCreate(HBString* givenName, double size)
+HBRef<HTFont> HTFontCreate(const HBRef<HBString>& givenName, double size)
 {
     HBRef<HBString> name = givenName ? HBStringCreateCopy(givenName) : HBRef<HBString>(""_hb);
     PangoFont* font = nullptr;

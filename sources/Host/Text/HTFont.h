@@ -31,7 +31,7 @@ private:
     _PangoFont* font;
 };
 
-HBRef<HTFont> HTFontCreate(HBString* name, double size);
+HBRef<HTFont> HTFontCreate(const HBRef<HBString>& name, double size);
 
 // The outlines of a glyph, which may cross. Empty for blanks and pictures.
 HBRef<HGPath> HTFontCreateGlyphPath(const HTFont* font, uint16_t glyph);

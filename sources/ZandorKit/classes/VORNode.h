@@ -135,7 +135,7 @@ struct VORNode : VOREntity {
     bool isGizmo() const; // a tool's mark, left out of copies and files
     void setGizmo(bool isGizmo);
     bool isJoint() const; // of a skeleton
-    void renderInContext(HGLContext* context) const;
+    void renderInContext(const HBRef<HGLContext>& context) const;
 
     // Searches below the node. That for a name looks at all children before it descends.
     HBRef<VORNode> childNodeWithName(const HBRef<HBString>& name, bool recursively = true) const;

@@ -104,7 +104,7 @@ VORRendererReserved::VORRendererReserved(
 }
 
 HBRef<VORRenderer> VORRenderer::rendererWithContext(
-    HGLContext* context, const HBRef<HBDictionary>& options)
+    const HBRef<HGLContext>& context, const HBRef<HBDictionary>& options)
 {
     auto renderer = HBCreate<VORRenderer>(options, false);
     renderer->setContext(context);
@@ -112,7 +112,7 @@ HBRef<VORRenderer> VORRenderer::rendererWithContext(
 }
 
 HBRef<VORRenderer> VORRenderer::offscreenRendererWithSize(
-    const ZDRVector2& size, HGLContext* context, const HBRef<HBDictionary>& options)
+    const ZDRVector2& size, const HBRef<HGLContext>& context, const HBRef<HBDictionary>& options)
 {
     auto renderer = HBCreate<VORRenderer>(options, false);
     renderer->state<VORRendererReserved>().initializeOffscreen(size, context, options);
@@ -198,7 +198,7 @@ HBRef<HGLContext> VORRenderer::context() const
     return ZDREngineContextGetGLContext(engineContext().get());
 }
 
-void VORRenderer::setContext(HGLContext* context)
+void VORRenderer::setContext(const HBRef<HGLContext>& context)
 {
     if (context == this->context())
         return;

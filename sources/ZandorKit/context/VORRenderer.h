@@ -35,17 +35,17 @@ struct VORRenderer : VORObject, VORSceneRenderer {
 
     // For a GL context of the application: HGLContextWrapCurrent().
     static HBRef<VORRenderer> rendererWithContext(
-        HGLContext* context, const HBRef<HBDictionary>& options = nullptr);
+        const HBRef<HGLContext>& context, const HBRef<HBDictionary>& options = nullptr);
     // With a framebuffer of its own, in the given GL context or in a new one.
     static HBRef<VORRenderer> offscreenRendererWithSize(const ZDRVector2& size,
-        HGLContext* context = nullptr, const HBRef<HBDictionary>& options = nullptr);
+        const HBRef<HGLContext>& context = nullptr, const HBRef<HBDictionary>& options = nullptr);
 
     // A frame of this moment, or of a given one on the clock of HBClockNow. Without a framebuffer
     // of its own it goes into the one that is bound, in the viewport that is set.
     void render();
     void renderAtTime(double systemTime);
     // The same without a look at what has been committed.
-    void drawInGLContext(HGLContext* context);
+    void drawInGLContext(const HBRef<HGLContext>& context);
     // A frame with a transparent background, in that size. Null, after an error line, when it can't
     // be drawn.
     HBRef<HGImage> copySnapshotWithSize(const ZDRVector2& size);
@@ -57,7 +57,7 @@ struct VORRenderer : VORObject, VORSceneRenderer {
     HBRef<VORSceneRendererDelegate> delegate() const override;
     void setDelegate(const HBRef<VORSceneRendererDelegate>& delegate) override;
     HBRef<HGLContext> context() const override;
-    void setContext(HGLContext* context);
+    void setContext(const HBRef<HGLContext>& context);
 
     HBRef<VORNode> pointOfView() const override;
     void setPointOfView(const HBRef<VORNode>& node) override;

@@ -136,7 +136,7 @@ void VORRendererReserved::finish(const VORRendererFrame& frame)
         adoptPointOfView(frame.pointOfView);
 }
 
-void VORRenderer::drawInGLContext(HGLContext* context)
+void VORRenderer::drawInGLContext(const HBRef<HGLContext>& context)
 {
     HBRef<VORRenderer> self = this; // what is called may let go of it
     auto& own = state<VORRendererReserved>();
@@ -167,7 +167,7 @@ void VORRendererReserved::drawTree(ZDRNode* node)
     ZDRRendererContextPopAllStates(context->rendererContext);
 }
 
-void VORNode::renderInContext(HGLContext* context) const
+void VORNode::renderInContext(const HBRef<HGLContext>& context) const
 {
     VORTransaction::flush();
     auto renderer = VORRenderer::rendererWithContext(context);

@@ -6,8 +6,8 @@ constinit HBClass kVORMaterialAttachmentClass{
 HBString* const VORTextureOffsetXKey = "offsetX"_hb;
 HBString* const VORTextureOffsetYKey = "offsetY"_hb;
 
-HBRef<VORMaterialAttachment> VORTextureContentWithGLInfo(HGLContext* context, uint32_t glID,
-    uint32_t target, const ZDRVector2& size, const HBRef<HBDictionary>& options)
+HBRef<VORMaterialAttachment> VORTextureContentWithGLInfo(const HBRef<HGLContext>& context,
+    uint32_t glID, uint32_t target, const ZDRVector2& size, const HBRef<HBDictionary>& options)
 {
     auto attachment = HBCreate<VORMaterialAttachment>();
     attachment->glID = glID;

@@ -23,5 +23,6 @@ struct VORMaterialAttachment : HBObject {
     HBRef<HBDictionary> options;
 };
 
-HBRef<VORMaterialAttachment> VORTextureContentWithGLInfo(HGLContext* context, uint32_t glID,
-    uint32_t target, const ZDRVector2& size, const HBRef<HBDictionary>& options = nullptr);
+HBRef<VORMaterialAttachment> VORTextureContentWithGLInfo(const HBRef<HGLContext>& context,
+    uint32_t glID, uint32_t target, const ZDRVector2& size,
+    const HBRef<HBDictionary>& options = nullptr);

@@ -269,7 +269,8 @@ HBRef<HGImage> ZDRImageCopyHGImage(ZDRImage* image)
 // Pictures whose pixels are all but opaque count as opaque.
 static constexpr uint8_t kLowestOpaqueAlpha = 254;
 
-static HBRef<HGBitmap> draw(ZDRImage* image, const HGImage* picture, int64_t width, int64_t height)
+static HBRef<HGBitmap> draw(
+    ZDRImage* image, const HBRef<HGImage>& picture, int64_t width, int64_t height)
 {
     auto bitmap = HGBitmapCreate(width, height);
     if (!bitmap) {

@@ -109,6 +109,7 @@ TEST(HBFile, AFailedWriteLeavesNothingBehind)
         EXPECT_EQ(posixCode(error), code) << path;
         EXPECT_TRUE(error && error->userInfo->contains(kHBErrorDescriptionKey));
     }
+    EXPECT_FALSE(HBFileWrite(folder / "nothing", static_cast<HBData*>(nullptr)));
     EXPECT_EQ(countFiles(folder.path), 2u);
 }
 

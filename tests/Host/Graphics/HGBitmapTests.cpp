@@ -1,5 +1,7 @@
 #include "Host/Graphics/HGBitmap.h"
 
+#include "Host/Graphics/HGPath.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -141,6 +143,22 @@ TEST(HGBitmap, HasItsOriginAtTheLowerLeft)
     EXPECT_EQ(pixelAt(bitmap, 1, 2), kRed);
     EXPECT_EQ(pixelAt(bitmap, 1, 3), kEmpty);
     EXPECT_EQ(before->bytes()[3 * 12 + 4 + 2], 255) << "drawing has changed a snapshot";
+}
+
+TEST(HGBitmap, DrawsInTheColoursThatAreSet)
+{
+    for (auto order : {HGByteOrder::RGBA, HGByteOrder::BGRA}) {
+        uint8_t memory[4] = {};
+        auto bitmap = HGBitmapCreateWithMemory(1, 1, 4, order, memory, 4);
+        auto all = HGPathCreate();
+        all->addRect({0, 0, 1, 1});
+        bitmap->setColor(1, 0.4, 0, 1);
+        bitmap->addPath(all);
+        bitmap->fillPath();
+        bool isRedFirst = order == HGByteOrder::RGBA;
+        EXPECT_EQ(pixelAt(bitmap, 0, 0),
+            isRedFirst ? Pixel({255, 102, 0, 255}) : Pixel({0, 102, 255, 255}));
+    }
 }
 
 TEST(HGBitmap, AppliesTheLastTransformFirst)

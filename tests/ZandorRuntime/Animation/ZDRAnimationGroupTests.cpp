@@ -157,7 +157,7 @@ TEST(ZDRAnimationChannel, LeadsFromAnEntryOfADocument)
     ZDREntitySetID(single, "b"_hb);
     ZDRLibraryAddEntry(library, node);
     ZDRLibraryAddEntry(library, single);
-    auto find = [&](std::initializer_list<HBObject*> path) {
+    auto find = [&](std::initializer_list<HBRef<HBObject>> path) {
         auto channel = ZDRAnimationChannelCreate();
         ZDRAnimationChannelSetTargetPath(channel, HBArrayCreate(path).get());
         auto target = ZDRModelTargetCreateWithLibraryAndAnimationChannel(library, channel);

@@ -282,7 +282,7 @@ TEST_P(GeometryList, FailsAtAnEntryThatIsNotThere)
 }
 
 static HBRef<HBDictionary> withMaterials(
-    std::initializer_list<HBObject*> materials, HBObject* bindInfos = nullptr)
+    std::initializer_list<HBRef<HBObject>> materials, HBObject* bindInfos = nullptr)
 {
     return HBDictionaryCreate(
         {{"materialsID"_hb, HBArrayCreate(materials).get()}, {"bindInfos"_hb, bindInfos}});
