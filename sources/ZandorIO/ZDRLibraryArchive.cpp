@@ -192,9 +192,9 @@ void Reader::addMembers(ZDRAnimationGroup* group)
         if (ZDRAnimation* animation = channel->animation)
             addNamed(animation);
     }
-    for (HBObject* subGroup : *group->subGroups) {
+    for (ZDRAnimationGroup* subGroup : HBEach<ZDRAnimationGroup>(group->subGroups)) {
         addNamed(subGroup);
-        addMembers(static_cast<ZDRAnimationGroup*>(subGroup));
+        addMembers(subGroup);
     }
 }
 
@@ -261,8 +261,7 @@ static bool finalizeEntries(ZDRLibrary* library, HBRef<HBError>* error)
         kinds.push_back(kind);
     std::ranges::stable_sort(kinds, {},
         [](const ZDRLibrarySubStorage* kind) { return ZDRLibraryGetOrderOfType(kind->type); });
-    int32_t lastOfMeshes =
-        ZDRLibraryGetOrderOfType(HBClassGetTypeID(kZDRMeshElementContextClass));
+    int32_t lastOfMeshes = ZDRLibraryGetOrderOfType(HBClassGetTypeID(kZDRMeshElementContextClass));
     auto isPartOfMeshes = [lastOfMeshes](const ZDRLibrarySubStorage* kind) {
         return ZDRLibraryGetOrderOfType(kind->type) <= lastOfMeshes;
     };

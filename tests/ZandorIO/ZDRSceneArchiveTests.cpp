@@ -7,9 +7,13 @@
 #include "ZandorIO/ZDRIOHKZipFileArchive.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
+#include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDRGenericSource.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
+#include "ZandorRuntime/Core/ZDRTextureSampler.h"
+#include "ZandorRuntime/Core/ZDRVertexReader.h"
 
 #include <csignal>
 #include <sys/resource.h>
@@ -63,10 +67,19 @@ static HBRef<HBData> copyContent(const std::string& path)
     return HBPropertyListCreateData(content);
 }
 
-// Files that earlier versions have written, one of them with its picture beside it.
-TEST(ZDRSceneArchive, OpensStoredFilesAndWritesThemTheSame)
+// Files that earlier versions have written, with a picture beside them.
+static void expectToWriteTheSame(const std::string& path, ZDRScene* scene, bool isZipped = false)
 {
     TemporaryFolder folder;
+    auto options = HBDictionaryCreate({{kZDRIOSerializationDestinationURL, urlOf(path).get()},
+        {kZDRIOCreatePropertyListShouldZip, HBBooleanFor(isZipped)}});
+    ASSERT_TRUE(save(scene, folder / "again.zdr", options));
+    auto before = copyContent(path), after = copyContent(folder / "again.zdr");
+    EXPECT_TRUE(HBEqual(before, after)) << path;
+}
+
+TEST(ZDRSceneArchive, OpensStoredFilesAndWritesThemTheSame)
+{
     for (bool isZipped : {false, true}) {
         auto path =
             storedFile(isZipped ? "ZandorIO/Archives/Zipped.zdr" : "ZandorIO/Archives/Scene.zdr");
@@ -80,13 +93,34 @@ TEST(ZDRSceneArchive, OpensStoredFilesAndWritesThemTheSame)
         EXPECT_NEAR(xAt(scene, "b", 0.25), 5, 1e-6);
         xAt(scene, "c", 1); // at the second key
         EXPECT_NEAR(ZDRTransformsGetScale(node->transforms).x, 2, 1e-6);
-
-        auto options = HBDictionaryCreate({{kZDRIOSerializationDestinationURL, urlOf(path).get()},
-            {kZDRIOCreatePropertyListShouldZip, HBBooleanFor(isZipped)}});
-        ASSERT_TRUE(save(scene, folder / "again.zdr", options));
-        auto before = copyContent(path), after = copyContent(folder / "again.zdr");
-        EXPECT_TRUE(HBEqual(before, after)) << path;
+        expectToWriteTheSame(path, scene, isZipped);
     }
+}
+
+// An arm whose elbow moves, with a picture on it, and a face that is half way to a wider one.
+TEST(ZDRSceneArchive, OpensStoredCharactersAndWritesThemTheSame)
+{
+    auto path = storedFile("ZandorIO/Archives/Character.zdr");
+    auto scene = loadFile(path).scene;
+    ASSERT_TRUE(scene);
+    expectToWriteTheSame(path, scene);
+
+    ZDRNode *arm = findNode(scene, "arm"), *face = findNode(scene, "face");
+    ZDRSkinner* skinner = ZDRNodeGetSkinner(arm);
+    ZDRMorpher* morpher = ZDRNodeGetMorpher(face);
+    ASSERT_TRUE(skinner && morpher);
+    auto corner = [](ZDRMesh* mesh) {
+        return ZDRVertexReader(ZDRMeshGetVertices(mesh)).vector3(2);
+    };
+    EXPECT_EQ(corner(makeQuad().get()), (ZDRVector3{1, 1, 0}));
+    xAt(scene, "elbow", 0.25);
+    EXPECT_EQ(corner(ZDRSkinnerGetSkinnedMesh(skinner, arm)), (ZDRVector3{6, 1, 0}));
+    ZDRMorpherUpdateIfNeeded(morpher, face);
+    EXPECT_EQ(corner(ZDRMorpherGetMorphedMesh(morpher)), (ZDRVector3{1.5, 1, 2}));
+    ZDREffectSlot* paint = diffuseOf(ZDRGeometryGetMaterialAtIndex(ZDRNodeGetGeometry(arm), 0));
+    ASSERT_TRUE(paint->image && paint->textureSampler);
+    EXPECT_EQ(ZDRImageGetSize(paint->image), (ZDRVector2{2, 2}));
+    EXPECT_EQ(paint->textureSampler->anisotropy, 4);
 }
 
 static HBRef<HBString> describeFile(const std::string& path)

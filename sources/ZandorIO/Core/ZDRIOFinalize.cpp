@@ -37,8 +37,8 @@ template <class Block> static void forEachMesh(ZDRNode* root, Block&& block)
         const ZDRMorpher* morpher = ZDRNodeGetMorpher(node);
         const ZDRMorph* morph = morpher ? ZDRMorpherGetMorph(morpher) : nullptr;
         const HBArray* shapes = morph ? ZDRMorphGetTargets(morph) : nullptr;
-        for (int64_t i = 0; shapes && i < shapes->count(); i++)
-            visit(static_cast<ZDRGeometry*>(shapes->at(i)));
+        for (ZDRGeometry* shape : HBEach<ZDRGeometry>(shapes))
+            visit(shape);
         return kZDRNodeWalkOn;
     });
 }

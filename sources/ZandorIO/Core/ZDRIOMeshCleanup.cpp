@@ -221,8 +221,8 @@ void addSkin(Uses& uses, ZDRSkin* skin)
 void addMorph(Uses& uses, const ZDRMorph* morph)
 {
     const HBArray* targets = morph ? ZDRMorphGetTargets(morph) : nullptr;
-    for (int64_t i = 0; targets && i < targets->count(); i++) {
-        ZDRMesh* mesh = meshOf(static_cast<ZDRGeometry*>(targets->at(i)));
+    for (ZDRGeometry* target : HBEach<ZDRGeometry>(targets)) {
+        ZDRMesh* mesh = meshOf(target);
         if (Use* use = mesh ? uses.find(mesh) : nullptr)
             use->isMorphed = true;
     }

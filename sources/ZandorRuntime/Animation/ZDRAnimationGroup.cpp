@@ -15,9 +15,8 @@ static HBRef<HBArray> createChannelLists(
     const HBArray* channels, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error)
 {
     auto lists = HBMutableArrayCreate();
-    for (HBObject* channel : *channels) {
-        const HBArray* path =
-            ZDRAnimationChannelGetTargetPath(static_cast<ZDRAnimationChannel*>(channel));
+    for (ZDRAnimationChannel* channel : HBEach<ZDRAnimationChannel>(channels)) {
+        const HBArray* path = ZDRAnimationChannelGetTargetPath(channel);
         if (!path || !path->count())
             continue;
         auto list = HBCast<HBDictionary>(ZDRCopyPropertyList(channel, library, options, error));

@@ -102,17 +102,15 @@ bool ZDRSkinnerTransposeSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton)
 bool ZDRSkinnerTransposeSkeletonUsingNodeNames(ZDRSkinner* skinner, ZDRNode* skeleton)
 {
     auto joints = HBMutableArrayCreate();
-    if (skinner->joints) {
-        for (HBObject* joint : *skinner->joints) {
-            const HBString* name = ZDRNodeGetName(static_cast<ZDRNode*>(joint));
-            ZDRNode* found = name ? ZDRNodeGetNodeWithName(skeleton, name) : nullptr;
-            if (!found) {
-                ZDRLogErr(name ? "Cannot update the joints using node names: can't find node"
-                               : "Cannot update the joints using node names: unammed joint found");
-                return false;
-            }
-            joints->append(found);
+    for (ZDRNode* joint : HBEach<ZDRNode>(skinner->joints)) {
+        const HBString* name = ZDRNodeGetName(joint);
+        ZDRNode* found = name ? ZDRNodeGetNodeWithName(skeleton, name) : nullptr;
+        if (!found) {
+            ZDRLogErr(name ? "Cannot update the joints using node names: can't find node"
+                           : "Cannot update the joints using node names: unammed joint found");
+            return false;
         }
+        joints->append(found);
     }
     ZDRSkinnerSetJoints(skinner, joints);
     ZDRSkinnerSetSkeleton(skinner, skeleton);

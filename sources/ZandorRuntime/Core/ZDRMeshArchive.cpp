@@ -519,8 +519,8 @@ bool ZDRMeshFinishDeserialization(ZDRMesh* mesh, HBRef<HBError>* error)
         ZDRMeshRemoveSource(mesh, source);
     }
     int64_t vertexCount = ZDRVertexReader(ZDRMeshGetVertices(mesh)).count();
-    for (HBObject* element : *mesh->elements) {
-        if (hasAllVertices(static_cast<ZDRMeshElement*>(element), vertexCount))
+    for (ZDRMeshElement* element : HBEach<ZDRMeshElement>(mesh->elements)) {
+        if (hasAllVertices(element, vertexCount))
             continue;
         empty(mesh);
         return ZDRFailAsMalformed(

@@ -16,10 +16,10 @@ HBRef<ZDRMesh> ZDRMeshCreateWithMeshSourcesAndMeshElements(
     const HBArray* sources, const HBArray* elements)
 {
     auto mesh = ZDRMeshCreate();
-    for (int64_t i = 0; sources && i < sources->count(); i++)
-        ZDRMeshAddSource(mesh, static_cast<ZDRMeshSource*>(sources->at(i)));
-    for (int64_t i = 0; elements && i < elements->count(); i++)
-        ZDRMeshAppendElement(mesh, static_cast<ZDRMeshElement*>(elements->at(i)));
+    for (ZDRMeshSource* source : HBEach<ZDRMeshSource>(sources))
+        ZDRMeshAddSource(mesh, source);
+    for (ZDRMeshElement* element : HBEach<ZDRMeshElement>(elements))
+        ZDRMeshAppendElement(mesh, element);
     return mesh;
 }
 

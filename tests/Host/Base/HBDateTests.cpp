@@ -52,6 +52,7 @@ TEST(HBDate, NowIsNow)
     double before = double(time(nullptr)) - kHBSecondsFrom1970To2001;
     auto now = HBDateCreateNow();
     EXPECT_GE(now->seconds, before);
-    EXPECT_LE(now->seconds, double(time(nullptr)) - kHBSecondsFrom1970To2001 + 1);
+    // That clock lags behind by up to a tick.
+    EXPECT_LE(now->seconds, double(time(nullptr)) - kHBSecondsFrom1970To2001 + 1.1);
     EXPECT_TRUE(HBEqual(now, HBDateCreate(now->seconds).get()));
 }
