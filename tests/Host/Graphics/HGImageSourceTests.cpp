@@ -55,12 +55,17 @@ static std::vector<PropertiesCase> propertiesCases()
     // The segment ends before the orientation, which is left between it and the next.
     std::string strayBytes = withOrientation(jpeg, 6);
     strayBytes[5] = 2 + 6 + 8 + 2;
+    std::string exif = makeTIFF({{274, 6}});
     return {
         // 5669 pixels per metre
         {"PNG",
             makePNGHeader(30, 20, 2) + inBigEndian(9) + "pHYs" + inBigEndian(5669)
                 + inBigEndian(2835) + "\1" + inBigEndian(0),
             30, 20, false, kAbsent, 144, 72},
+        {"PNGOfATurnedCamera",
+            makePNGHeader(30, 20, 2) + inBigEndian(uint32_t(exif.size())) + "eXIf" + exif
+                + inBigEndian(0),
+            30, 20, false, 6, kAbsent, kAbsent},
         {"PNGWithAlpha", makePNGHeader(30, 20, 6), 30, 20, true, kAbsent, kAbsent, kAbsent},
         {"PNGWithTransparentColor",
             makePNGHeader(30, 20, 3) + inBigEndian(1) + "tRNS" + std::string(5, '\0'), 30, 20, true,

@@ -115,6 +115,7 @@ TEST_F(ZDRConstraints, BuildOnEachOtherAndLeaveTheModelAlone)
 
     // Leaving the scene brings the model back, and coming back the constraints.
     ZDRNodeRemoveFromParentNode(constrained);
+    frame(3);
     expectAxis(3, {5, 0, 0});
     ZDRNodeAddChildNode(node, constrained);
     frame(4);

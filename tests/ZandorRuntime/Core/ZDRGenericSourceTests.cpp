@@ -219,7 +219,8 @@ INSTANTIATE_TEST_SUITE_P(ZDRGenericSource, BadAccessor,
         BadAccessorCase{"HugeCount", "valuesCount", int64_t(1) << 40},
         BadAccessorCase{"NoComponents", "componentsPerValue", 0},
         BadAccessorCase{"NegativeStride", "stride", -4},
-        BadAccessorCase{"NegativeOffset", "offset", -4}),
+        BadAccessorCase{"NegativeOffset", "offset", -4},
+        BadAccessorCase{"NegativePadding", "padding", -4}),
     [](const auto& info) { return info.param.name; });
 
 // Two sources of a document that name each other as owners of their data.

@@ -65,7 +65,7 @@ TEST(ZDRMeshTangents, AreDefinedWhereTheTextureSaysNothing)
     auto mesh =
         makeMesh({makeSource(kZDRMeshSemanticVertex, 3, {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0}),
                      makeSource(kZDRMeshSemanticNormal, 3, {2, 1, 0, 0, 0, 1, 0, 0, 1, 0, 0, 1}),
-                     makeSource(kZDRMeshSemanticTexcoord, 2, {1, 1, 1, 0, 1, 1, 0, 1})},
+                     makeSource(kZDRMeshSemanticTexcoord, 2, {2, -1, 0, -1, 1, -1, 1, 0})},
             {makeElement(kZDRMeshElementTriangles, {0, 1, 2, 1, 2, 3})});
     ASSERT_TRUE(ZDRMeshCreateTextureTangentsIfNeeded(mesh));
     ZDRVertexReader tangents(
@@ -73,7 +73,7 @@ TEST(ZDRMeshTangents, AreDefinedWhereTheTextureSaysNothing)
     auto [x, y, z, w] = tangents.vector4(0);
     EXPECT_NEAR(2 * x + y, 0, 1e-6);
     EXPECT_NEAR(x * x + y * y + z * z, 1, 1e-6);
-    EXPECT_TRUE(isNear(tangents.vector4(1), ZDRVector4{1, 0, 0, 1}, 1e-6));
+    EXPECT_TRUE(isNear(tangents.vector4(1), ZDRVector4{0, 1, 0, 1}, 1e-6));
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)

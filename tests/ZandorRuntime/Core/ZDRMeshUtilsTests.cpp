@@ -46,17 +46,19 @@ TEST(ZDRMeshUtils, MergesMeshesBehindEachOther)
         {makeElement(kZDRMeshElementTriangles, {0, 1, 39999})});
     auto second = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, zeros)},
         {makeElement(kZDRMeshElementTriangleStrip, {0, 1, 2, 3}),
-            makeElement(kZDRMeshElementTriangles, {0, 1, 50000, 4, 5, 6})});
+            makeElement(kZDRMeshElementTriangles, {0, 1, 50000, 4, 5, 6}),
+            makeElement(kZDRMeshElementTriangleStrip, {7, 8, 9, 50000})});
     auto merged = ZDRMeshCreateByMergingMeshes(HBArrayCreate({first, second}).get());
-    ASSERT_EQ(ZDRMeshGetElementsCount(merged), 3);
+    ASSERT_EQ(ZDRMeshGetElementsCount(merged), 4);
     EXPECT_EQ(ZDRMeshSourceGetCount(ZDRMeshGetNormals(merged)), 80000);
     EXPECT_EQ(ZDRMeshGetElementAtIndex(merged, 0)->bytesPerIndex, 2u);
     ZDRMeshElement* strip = ZDRMeshGetElementAtIndex(merged, 1);
     EXPECT_EQ(strip->bytesPerIndex, 4u);
     EXPECT_EQ(strip->count, 2u);
     EXPECT_EQ(indexesOf(strip), (Indexes{40000, 40001, 40002, 40003}));
-    // The triangle whose vertex was not there does not find one now.
+    // The triangles whose vertex was not there do not find one now.
     EXPECT_EQ(indexesOf(ZDRMeshGetElementAtIndex(merged, 2)), (Indexes{40004, 40005, 40006}));
+    EXPECT_EQ(indexesOf(ZDRMeshGetElementAtIndex(merged, 3)), (Indexes{40007, 40008, 40009}));
 }
 
 TEST(ZDRMeshUtils, TransformsNormalsByTheNormalMatrix)

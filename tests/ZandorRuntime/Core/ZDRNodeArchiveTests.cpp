@@ -68,6 +68,18 @@ TEST(ZDRNodeArchive, LeavesOutACameraThatTheArchiveLacks)
     EXPECT_FALSE(ZDREntityHasAttribute(node, kZDRCameraKey));
 }
 
+TEST(ZDRNodeArchive, RefusesALightmapThatTheArchiveLacks)
+{
+    auto info = HBDictionaryCreate({{"image"_hb, HBNumberCreate(5).get()}});
+    auto attributes = HBDictionaryCreate({{kZDRLightmapInfoKey, info}});
+    auto list = HBDictionaryCreate({{"attributes"_hb, attributes}});
+    auto node = ZDRNodeCreate();
+    auto library = ZDRLibraryCreate();
+    ASSERT_TRUE(ZDRInitWithPropertyList(node, list, nullptr, nullptr));
+    EXPECT_FALSE(finalizeFromLibrary(node, library, list, nullptr));
+    EXPECT_EQ(ZDRNodeGetLightmapInfo(node), nullptr);
+}
+
 // Values of every kind under every key that the runtime would use as it is.
 TEST(ZDRNodeArchive, TakesNothingOfTheWrongKind)
 {

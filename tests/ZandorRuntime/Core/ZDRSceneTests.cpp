@@ -4,6 +4,7 @@
 #include "Host/Base/HBFormat.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
@@ -42,6 +43,22 @@ TEST(ZDRScene, KeepsWhatAnotherOfItsNodesCarries)
     EXPECT_EQ(ZDRGetScene(camera), scene);
     ZDRNodeRemoveFromParentNode(b);
     EXPECT_EQ(ZDRGetSceneID(camera), 0u);
+}
+
+TEST(ZDRScene, TakesGeometriesInAndOutWithTheirNode)
+{
+    auto scene = ZDRSceneCreate();
+    auto root = ZDRNodeCreate(), node = ZDRNodeCreate();
+    auto first = ZDRGeometryCreate(), second = ZDRGeometryCreate();
+    ZDRSceneSetRootNode(scene, root);
+    ZDRNodeSetGeometry(node, first);
+    ZDRNodeAddChildNode(root, node);
+    EXPECT_EQ(ZDRGetScene(first), scene);
+    ZDRNodeSetGeometry(node, second);
+    EXPECT_EQ(ZDRGetSceneID(first), 0u);
+    EXPECT_EQ(ZDRGetScene(second), scene);
+    ZDRNodeRemoveFromParentNode(node);
+    EXPECT_EQ(ZDRGetSceneID(second), 0u);
 }
 
 TEST(ZDRScene, ReplacesItsTree)

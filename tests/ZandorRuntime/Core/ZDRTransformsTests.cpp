@@ -168,10 +168,18 @@ TEST(ZDRTransforms, ReadPositionScaleAndRotationFromArchives)
     EXPECT_TRUE(
         ZDRMatrix4x4IsApproximativelyEqualToMatrix4x4(ZDRTransformsGetMatrix(t), kMatrix, 1e-6));
 
-    HBRef<HBError> error;
-    auto incomplete = HBDictionaryCreate({{"position"_hb, vector}, {"rotation"_hb, rotation}});
-    EXPECT_FALSE(ZDRInitWithPropertyList(t, incomplete, nullptr, &error));
-    EXPECT_TRUE(error);
+    auto text = HBArrayCreate({"text"_hb});
+    auto badEuler = HBDictionaryCreate({{"euler"_hb, text}});
+    const std::pair<HBString*, HBObject*> badValues[] = {{"position"_hb, text}, {"scale"_hb, text},
+        {"scale"_hb, nullptr}, {"rotation"_hb, badEuler}, {"pivot"_hb, badEuler}};
+    for (auto [key, value] : badValues) {
+        auto bad = HBDictionaryCreateMutableCopy(list);
+        bad->set(key, value);
+        HBRef<HBError> error;
+        EXPECT_FALSE(ZDRInitWithPropertyList(t, bad, nullptr, &error)) << key->text();
+        EXPECT_TRUE(error) << key->text();
+    }
+    EXPECT_FALSE(ZDRTransformsHasPivot(t));
 }
 
 TEST(ZDRTransforms, SurviveTheirOwnArchive)

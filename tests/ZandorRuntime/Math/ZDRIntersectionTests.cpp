@@ -48,12 +48,14 @@ TEST(ZDRIntersection, RaysMeetTrianglesWithTheirEdgesFromBothSides)
         EXPECT_EQ(ZDRTriangle3ContainsPoint(triangle, through), c.meets);
         for (double side : {-1, 1}) {
             const ZDRVector3 start = {c.x, c.y, side}, untouched = {9, 9, 9};
-            ZDRVector3 point = untouched, expected = c.meets ? through : untouched;
+            ZDRVector3 point = untouched, linePoint = untouched;
+            ZDRVector3 expected = c.meets ? through : untouched;
             EXPECT_EQ(ZDRIntersectionRay3Triangle3({start, {0, 0, -2 * side}}, triangle, &point),
                 c.meets);
             EXPECT_EQ(point, expected);
             EXPECT_EQ(
-                ZDRIntersectionLineTriangle3({start, {0, 0, side}}, triangle, nullptr), c.meets);
+                ZDRIntersectionLineTriangle3({start, {0, 0, side}}, triangle, &linePoint), c.meets);
+            EXPECT_EQ(linePoint, expected);
             EXPECT_FALSE(ZDRIntersectionRay3Triangle3({start, {0, 0, side}}, triangle, nullptr));
             EXPECT_EQ(
                 ZDRIntersectionSegment3Triangle3({start, through}, triangle, nullptr), c.meets);

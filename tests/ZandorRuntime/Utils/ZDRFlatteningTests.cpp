@@ -46,6 +46,8 @@ TEST(ZDRFlattening, MergesTheElementsOfAMaterial)
     auto flat = ZDRCreateFlattenedGeometryFromNodeHierarchy(root);
     EXPECT_EQ(ZDRGeometryGetMaterialsAndBindInfoCount(flat), 2);
     EXPECT_EQ(ZDRGeometryGetMaterialAtIndex(flat, 0), a.get());
+    EXPECT_EQ(ZDRGeometryGetBindInfoAtIndex(flat, 0),
+        ZDRGeometryGetBindInfoAtIndex(root->firstChild->nextSibling->geometry, 0));
     EXPECT_EQ(indexesAt(flat, 0), (Indexes{3, 4, 5}));
     EXPECT_EQ(indexesAt(flat, 1), (Indexes{0, 1, 2, 6, 7, 8}));
     EXPECT_EQ(valuesOf(flat, kZDRMeshSemanticVertex),
