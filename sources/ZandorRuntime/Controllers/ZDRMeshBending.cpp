@@ -30,34 +30,45 @@ bool ZDRMeshLacksTangentsOf(const ZDRMesh* copy, const ZDRMesh* mesh)
 namespace {
 
 using Joint = ZDRMeshBending::Joint;
-using Four = Joint::Four;
+using Four = ZDRJointMatrix::Four;
 
-Four rowOf(const ZDRMatrix4x4& m, int row)
+Joint jointOf(const ZDRJointMatrix& m)
 {
-    return Four{float(m.m[row * 4]), float(m.m[row * 4 + 1]), float(m.m[row * 4 + 2]), 0};
+    Joint joint{m.x, m.y, m.z, Four{}};
+    _MM_TRANSPOSE4_PS(joint.x, joint.y, joint.z, joint.translation);
+    return joint;
 }
 
-Joint jointOf(const ZDRMatrix4x4& m)
+ZDRVector3 vectorOf(const Four& numbers)
 {
-    return {rowOf(m, 0), rowOf(m, 1), rowOf(m, 2), rowOf(m, 3)};
+    return {double(numbers[0]), double(numbers[1]), double(numbers[2])};
 }
 
-// A joint that flattens space adds nothing to normals.
-Joint turnOf(const ZDRMatrix4x4& m)
+// The inverse transpose. A joint that flattens space adds nothing to normals.
+Joint turnOf(const ZDRJointMatrix& m)
 {
-    ZDRMatrix4x4 turned;
-    if (ZDRMatrix4x4Dot(m) == 0)
+    const ZDRVector3 rows[] = {vectorOf(m.x), vectorOf(m.y), vectorOf(m.z)};
+    ZDRVector3 cofactors[3];
+    for (int i = 0; i < 3; i++)
+        ZDRVector3CrossProduct(rows[(i + 1) % 3], rows[(i + 2) % 3], &cofactors[i]);
+    double determinant = ZDRVector3Dot(rows[0], cofactors[0]);
+    if (determinant == 0)
         return Joint();
-    ZDRMatrix4x4InverseTranspose(m, &turned);
-    return {rowOf(turned, 0), rowOf(turned, 1), rowOf(turned, 2), Four{}};
+    auto row = [&](int i) {
+        ZDRVector3 turned = cofactors[i] * (1 / determinant);
+        return Four{float(turned.x), float(turned.y), float(turned.z), 0};
+    };
+    Joint turn{row(0), row(1), row(2), Four{}};
+    _MM_TRANSPOSE4_PS(turn.x, turn.y, turn.z, turn.translation);
+    return turn;
 }
 
-bool isRigid(const ZDRMatrix4x4& m)
+bool isRigid(const ZDRJointMatrix& m)
 {
-    auto row = [&m](int i) { return ZDRVector3{m.m[i * 4], m.m[i * 4 + 1], m.m[i * 4 + 2]}; };
+    const ZDRVector3 rows[] = {vectorOf(m.x), vectorOf(m.y), vectorOf(m.z)};
     for (int i = 0; i < 3; i++) {
         for (int k = i; k < 3; k++) {
-            if (std::abs(ZDRVector3Dot(row(i), row(k)) - (i == k)) > 1e-6)
+            if (std::abs(ZDRVector3Dot(rows[i], rows[k]) - (i == k)) > 1e-5)
                 return false;
         }
     }
@@ -166,12 +177,12 @@ void normalize(Four* vector)
 } // namespace
 
 void ZDRMeshBending::bend(
-    ZDRMesh* mesh, const ZDRSkin* skin, std::span<const ZDRMatrix4x4> matrices, ZDRMesh* bent)
+    ZDRMesh* mesh, const ZDRSkin* skin, std::span<const ZDRJointMatrix> matrices, ZDRMesh* bent)
 {
     joints.clear();
     turns.clear();
     bool areRigid = true;
-    for (const ZDRMatrix4x4& matrix : matrices) {
+    for (const ZDRJointMatrix& matrix : matrices) {
         joints.push_back(jointOf(matrix));
         areRigid &= isRigid(matrix);
     }

@@ -3,6 +3,8 @@
 #include "Host/Base/HBObject.h"
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 
+#include <cstring>
+#include <emmintrin.h>
 #include <span>
 #include <vector>
 
@@ -14,17 +16,42 @@ HBRef<ZDRMesh> ZDRMeshCreateWorkingCopy(ZDRMesh* mesh);
 // The mesh has got some since: it is time for a new copy.
 bool ZDRMeshLacksTangentsOf(const ZDRMesh* copy, const ZDRMesh* mesh);
 
+// A joint's matrix as the GPU has it: three rows, whose products with a vertex are its new x, y and
+// z.
+struct ZDRJointMatrix {
+    typedef float Four __attribute__((vector_size(16)));
+    Four x, y, z;
+
+    ZDRJointMatrix() = default;
+    explicit ZDRJointMatrix(const ZDRMatrix4x4& matrix)
+    {
+        auto row = [&matrix](int i) {
+            const double* numbers = matrix.m + i * 4;
+            return _mm_movelh_ps(
+                _mm_cvtpd_ps(_mm_loadu_pd(numbers)), _mm_cvtpd_ps(_mm_loadu_pd(numbers + 2)));
+        };
+        x = row(0);
+        y = row(1);
+        z = row(2);
+        Four translation = row(3);
+        _MM_TRANSPOSE4_PS(x, y, z, translation);
+    }
+    bool operator==(const ZDRJointMatrix& other) const
+    {
+        return !std::memcmp(this, &other, sizeof other);
+    }
+};
+
 // Bends a mesh into a working copy of it, as the GPU does: positions by the sum of the joints'
 // matrices, normals by that of their inverse transposes. Keeps its memory for the next time.
 class ZDRMeshBending {
 public:
-    void bend(
-        ZDRMesh* mesh, const ZDRSkin* skin, std::span<const ZDRMatrix4x4> matrices, ZDRMesh* bent);
+    void bend(ZDRMesh* mesh, const ZDRSkin* skin, std::span<const ZDRJointMatrix> matrices,
+        ZDRMesh* bent);
 
-    // The first three columns of a matrix for row vectors, as its rows, in floats.
+    // What a vertex' x, y and z are multiplied by. Vertices sum these up.
     struct Joint {
-        typedef float Four __attribute__((vector_size(16)));
-        Four x, y, z, translation;
+        ZDRJointMatrix::Four x, y, z, translation;
     };
 
 private:

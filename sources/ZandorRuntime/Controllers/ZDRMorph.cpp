@@ -220,17 +220,54 @@ void Blend::run() const
         runOverNumbers(baseFactor);
 }
 
+namespace {
+
+// Adds shapes four at a time: what they are added to is read and written less often.
+struct Sum {
+    float* out;
+    int64_t length;
+    struct {
+        const float* numbers;
+        float weight;
+    } waiting[4];
+    int waitingCount = 0;
+
+    void add(const float* numbers, float weight)
+    {
+        waiting[waitingCount++] = {numbers, weight};
+        if (waitingCount < 4)
+            return;
+        auto [a, b, c, d] = waiting;
+        for (int64_t i = 0; i < length; i++) {
+            out[i] = out[i] + a.numbers[i] * a.weight + b.numbers[i] * b.weight
+                + c.numbers[i] * c.weight + d.numbers[i] * d.weight;
+        }
+        waitingCount = 0;
+    }
+
+    void finish()
+    {
+        for (int k = 0; k < waitingCount; k++) {
+            auto [numbers, weight] = waiting[k];
+            for (int64_t i = 0; i < length; i++)
+                out[i] += numbers[i] * weight;
+        }
+    }
+};
+
+} // namespace
+
 void Blend::runOverFloats(float baseFactor) const
 {
-    auto out = const_cast<float*>(floatsOf(result));
+    Sum sum{const_cast<float*>(floatsOf(result)), count * 3, {}};
     const float* in = floatsOf(base);
-    for (int64_t i = 0; i < count * 3; i++)
-        out[i] = in[i] * baseFactor;
+    for (int64_t i = 0; i < sum.length; i++)
+        sum.out[i] = in[i] * baseFactor;
     forEachTarget([&](const ZDRMeshSource* source, float weight) {
-        const float* added = floatsOf(source);
-        for (int64_t i = 0; i < count * 3 && std::abs(weight) > kNoWeight; i++)
-            out[i] += added[i] * weight;
+        if (std::abs(weight) > kNoWeight)
+            sum.add(floatsOf(source), weight);
     });
+    sum.finish();
 }
 
 void Blend::runOverNumbers(float baseFactor) const

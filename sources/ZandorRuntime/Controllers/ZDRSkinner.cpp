@@ -235,11 +235,12 @@ static bool updatePose(ZDRSkinner* skinner, ZDRNode* node)
     skinner->jointMatrices.resize(count);
     const HBArray* joints = skinner->joints;
     bool hasMoved = !hasPose;
+    ZDRMatrix4x4 whole; // clearing one for each joint would take half of the time
     for (size_t i = 0; i < count; i++) {
         auto joint = static_cast<ZDRNode*>(joints->at(int64_t(i)));
-        ZDRMatrix4x4 matrix;
-        ZDRMatrix4x4Mult(skinner->bindMatrices[i], ZDRNodeGetWorldMatrix(joint), &matrix);
-        ZDRMatrix4x4Mult(matrix, toNode, &matrix);
+        ZDRMatrix4x4Mult(skinner->bindMatrices[i], ZDRNodeGetWorldMatrix(joint), &whole);
+        ZDRMatrix4x4Mult(whole, toNode, &whole);
+        ZDRJointMatrix matrix(whole);
         hasMoved = hasMoved || !(matrix == skinner->jointMatrices[i]);
         skinner->jointMatrices[i] = matrix;
     }
@@ -320,23 +321,18 @@ ZDRMesh* ZDRSkinnerGetSkinnedMesh(ZDRSkinner* skinner, ZDRNode* node)
     return updatePose(skinner, node) ? bend(skinner, node) : nullptr;
 }
 
-const ZDRVector4* ZDRSkinnerGetJointMatricesForElement(
+const float* ZDRSkinnerGetJointMatricesForElement(
     ZDRSkinner* skinner, ZDRMeshElement* element, int64_t* rowCount)
 {
     const auto* prepared = skinner->skin ? skinner->skin->prepared.get() : nullptr;
     const std::vector<int32_t>* joints =
         prepared ? prepared->jointsOfElements.find(element) : nullptr;
-    skinner->rows.clear();
-    for (size_t i = 0; joints && i < joints->size(); i++) {
-        auto joint = size_t((*joints)[i]);
-        if (joint >= skinner->jointMatrices.size())
-            break;
-        const double* m = skinner->jointMatrices[joint].m;
-        for (int column = 0; column < 3; column++)
-            skinner->rows.push_back({m[column], m[4 + column], m[8 + column], m[12 + column]});
-    }
-    *rowCount = int64_t(skinner->rows.size());
-    return skinner->rows.data();
+    bool hasPose = skinner->jointMatrices.size() == skinner->bindMatrices.size();
+    skinner->palette.resize(joints && hasPose ? joints->size() : 0);
+    for (size_t i = 0; i < skinner->palette.size(); i++)
+        skinner->palette[i] = skinner->jointMatrices[size_t((*joints)[i])];
+    *rowCount = int64_t(skinner->palette.size()) * 3;
+    return reinterpret_cast<const float*>(skinner->palette.data());
 }
 
 // Boxes

@@ -29,9 +29,9 @@ struct ZDRSkinner : ZDREntity {
     // node's space, as they were last. Without a pose there are none of these.
     std::vector<ZDRMatrix4x4> bindMatrices;
     uint32_t bindChangeCount = 0;
-    std::vector<ZDRMatrix4x4> jointMatrices;
-    uint32_t poseCount = 0;       // goes up when a joint has moved
-    std::vector<ZDRVector4> rows; // of the element that was asked for last
+    std::vector<ZDRJointMatrix> jointMatrices;
+    uint32_t poseCount = 0;              // goes up when a joint has moved
+    std::vector<ZDRJointMatrix> palette; // of the element that was asked for last
 
     HBRef<ZDRMesh> shownMesh; // null: the node's own, at rest
     HBRef<ZDRMesh> bentMesh;  // by the CPU
@@ -75,9 +75,9 @@ ZDRMesh* ZDRSkinnerGetShownMesh(const ZDRSkinner* skinner);         // null: the
 // As it is seen, bent by the CPU, for who has to know each vertex. Changes nothing that is shown.
 ZDRMesh* ZDRSkinnerGetSkinnedMesh(ZDRSkinner* skinner, ZDRNode* node);
 
-// The rows of the joints' matrices that bend this element on the GPU, three for each joint. Valid
-// until the next call.
-const ZDRVector4* ZDRSkinnerGetJointMatricesForElement(
+// The rows of the joints' matrices that bend this element on the GPU: three for each joint, of four
+// floats each. Valid until the next call.
+const float* ZDRSkinnerGetJointMatricesForElement(
     ZDRSkinner* skinner, ZDRMeshElement* element, int64_t* rowCount);
 // Around the joints, in the node's space. Not valid when the skinner can't bend the node.
 void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box);

@@ -371,8 +371,7 @@ void Drawing::prepareMesh()
     if (!skinner || !ZDRSkinnerGetSkin(skinner) || ZDRSkinnerUsesSoftwareRendering(skinner))
         return;
     int64_t count = 0;
-    const ZDRVector4* rows =
-        ZDRSkinnerGetJointMatricesForElement(skinner, element->meshElement, &count);
+    const float* rows = ZDRSkinnerGetJointMatricesForElement(skinner, element->meshElement, &count);
     if (count)
         ZDRRendererContextSetVector4UniformAtLocation(renderer, at(kJointMatrices), rows, count);
 }

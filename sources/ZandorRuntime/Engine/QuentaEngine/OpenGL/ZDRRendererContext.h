@@ -245,6 +245,8 @@ void ZDRRendererContextSetVector3UniformAtLocation(
     ZDRRendererContext* context, int32_t location, const ZDRVector3* values, int64_t count);
 void ZDRRendererContextSetVector4UniformAtLocation(
     ZDRRendererContext* context, int32_t location, const ZDRVector4* values, int64_t count);
+void ZDRRendererContextSetVector4UniformAtLocation( // four floats for each
+    ZDRRendererContext* context, int32_t location, const float* values, int64_t count);
 void ZDRRendererContextSetMatrix4x4UniformAtLocation(
     ZDRRendererContext* context, int32_t location, const ZDRMatrix4x4* values, int64_t count);
 // As the value's type says. Types that GLSL lacks set nothing; the first in a process is logged.

@@ -94,9 +94,16 @@ void ZDRRendererContextSetVector3UniformAtLocation(
 void ZDRRendererContextSetVector4UniformAtLocation(
     ZDRRendererContext* context, int32_t location, const ZDRVector4* values, int64_t count)
 {
+    ZDRRendererContextSetVector4UniformAtLocation(
+        context, location, Floats(&values->x, 4 * count).data(), count);
+}
+
+void ZDRRendererContextSetVector4UniformAtLocation(
+    ZDRRendererContext* context, int32_t location, const float* values, int64_t count)
+{
     if (location == -1)
         return;
-    glUniform4fv(location, GLsizei(count), Floats(&values->x, 4 * count).data());
+    glUniform4fv(location, GLsizei(count), values);
     context->stats.uniformVector4Sent += uint32_t(count);
 }
 
