@@ -1,9 +1,32 @@
 #include "LogLines.h"
 #include "ZandorIO/ZDRSceneSourceOptions.h"
-#include "ZandorIO/collada/ColladaText.h"
+#include "ZandorIO/collada/ColladaAnimationText.h"
 
 #include <algorithm>
 #include <random>
+
+// A turn, a matrix, a scale below a view, a blended shape and a colour, and a clip of two of them.
+static std::string makeMovements()
+{
+    return colladaAnimations(colladaAnimation("turn", "legs/r.ANGLE", colladaEasedWay({0}, {90}, 0))
+               + colladaAnimation("lift", "legs/hip/m",
+                   colladaEasedWay({1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1},
+                       {1, 0, 0, 0, 0, 0, 1, 3, 0, 1, 0, 0, 0, 0, 0, 1}, 7))
+               + colladaAnimation("grow", "legs/knee/s.X", {{0, 0.5, 2}, {1, 3, 2}, "STEP "})
+               + colladaAnimation("smile", "u(0)", {{0, 1}, {0, 1}})
+               + colladaAnimation("glow", "d/c", colladaEasedWay({0, 0, 0}, {1, 1, 1}, 1)))
+        + "<library_animation_clips><animation_clip id=\"walk\" start=\"0.5\" end=\"2\">"
+          "<instance_animation url=\"#turn\"/><instance_animation url=\"#lift\"/>"
+          "</animation_clip></library_animation_clips>";
+}
+
+static void play(ZDRScene* scene)
+{
+    for (double time : {0.0, 0.7, 1e12}) {
+        ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(scene));
+        ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(scene), 0, time);
+    }
+}
 
 // One document with something for every reader.
 static std::string makeRichDocument()
@@ -56,22 +79,26 @@ static std::string makeRichDocument()
         + colladaInput("MORPH_WEIGHT", "u")
         + "</targets></morph></controller><controller id=\"k\"><skin source=\"#a\"><source "
           "id=\"j\"><Name_array id=\"jn\" count=\"2\">hip knee</Name_array></source><source "
-          "id=\"b\"><float_array id=\"bn\" count=\"32\">1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 1 0 0 0 "
-          "0 1 0 -1 0 0 1 0 0 0 0 1</float_array><technique_common><accessor source=\"#bn\" "
+          "id=\"bm\"><float_array id=\"bm-array\" count=\"32\">1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 1 0 "
+          "0 0 "
+          "0 1 0 -1 0 0 1 0 0 0 0 1</float_array><technique_common><accessor source=\"#bm-array\" "
           "count=\"2\" stride=\"16\"><param type=\"float4x4\"/></accessor></technique_common>"
           "</source>"
         + colladaSource("l", 1, {1, 0.5, 0.2, 0}) + "<joints>" + colladaInput("JOINT", "j")
-        + colladaInput("INV_BIND_MATRIX", "b") + "</joints><vertex_weights count=\"6\">"
+        + colladaInput("INV_BIND_MATRIX", "bm") + "</joints><vertex_weights count=\"6\">"
         + colladaInput("JOINT", "j", 0) + colladaInput("WEIGHT", "l", 1)
         + "<vcount>1 2 1 1 0 1</vcount><v>0 0 0 1 -1 2 1 3 1 0 1 1</v></vertex_weights></skin>"
           "</controller></library_controllers><library_cameras><camera id=\"c\"><optics>"
           "<technique_common><perspective><yfov>40</yfov></perspective></technique_common>"
           "</optics></camera></library_cameras><library_lights><light id=\"d\"><technique_common>"
-          "<spot><color>1 1 1</color></spot></technique_common></light></library_lights>"
-          "<library_nodes><node id=\"legs\"><translate>1 0 0</translate><rotate>0 1 0 20</rotate>"
-          "<node sid=\"hip\"><matrix>1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix><node sid=\"knee\">"
-          "<lookat>0 0 1 0 0 0 0 1 0</lookat><scale>1 2 1</scale></node></node></node>"
-          "</library_nodes>";
+          "<spot><color sid=\"c\">1 1 1</color></spot></technique_common></light></library_lights>"
+          "<library_nodes><node id=\"legs\"><translate>1 0 0</translate><rotate sid=\"r\">0 1 0 "
+          "20</rotate>"
+          "<node sid=\"hip\"><matrix sid=\"m\">1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix><node "
+          "sid=\"knee\">"
+          "<lookat>0 0 1 0 0 0 0 1 0</lookat><scale sid=\"s\">1 2 1</scale></node></node></node>"
+          "</library_nodes>"
+        + makeMovements();
     auto others = "<node id=\"x\"><instance_camera url=\"#c\"/><instance_light url=\"#d\"/>"
                   "<instance_controller url=\"#o\"/><node id=\"y\"><instance_controller url=\"#k\">"
                   "<skeleton>#legs</skeleton></instance_controller></node></node><node id=\"z\">"
@@ -128,7 +155,9 @@ TEST(DamagedDocuments, GiveASceneOrAnError)
     auto whole = loadText(text).scene;
     ASSERT_TRUE(whole);
     for (auto attribute : {kZDRCameraKey, kZDRLightKey, kZDRMorpherKey, kZDRSkinnerKey})
-        EXPECT_TRUE(ZDRNodeCopyNodesWithAttribute(ZDRSceneGetRootNode(whole), attribute, true));
+        EXPECT_GT(
+            ZDRNodeCopyNodesWithAttribute(ZDRSceneGetRootNode(whole), attribute, true)->count(), 0);
+    EXPECT_EQ(ZDRSceneGetAnimationManager(whole)->stacks.size(), 7u);
     LogLines log;
     int scenes = 0;
     for (int i = 0; i < 1000; i++) {
@@ -136,6 +165,8 @@ TEST(DamagedDocuments, GiveASceneOrAnError)
         auto loaded = loadText(damaged, i % 8 ? nullptr : options.get());
         ASSERT_FALSE(loaded.reports.empty());
         ASSERT_EQ(loaded.scene ? 16 : -1, loaded.reports.back().status) << damaged;
+        if (loaded.scene)
+            play(loaded.scene);
         scenes += loaded.scene != nullptr;
         log.take();
     }
