@@ -212,14 +212,18 @@ namespace {
 struct AnimationReader {
     ZDRScene* scene;
     ZDRIOColladaImport& import;
-    // By node, in the order in which they are found. What drives a node is played together.
+    // By node, in the order in which they are found. What drives a node is played together, unless
+    // it belongs to different clips.
+    using Clips = std::vector<size_t>;
     std::vector<std::pair<domNode*, ZDRIOColladaMovements>> movements{};
-    std::unordered_map<const daeElement*, size_t> movementsOfNodes{};
+    std::map<std::pair<domNode*, Clips>, size_t> places{}; // in there
 
-    HBRef<ZDRAnimationGroup> readGroup(domAnimation* animation, bool isTopLevel, size_t index);
+    HBRef<ZDRAnimationGroup> readGroup(
+        domAnimation* animation, bool isTopLevel, size_t index, Clips clips = {});
     void nameGroup(
         domAnimation* animation, bool isTopLevel, size_t index, ZDRAnimationGroup* group);
-    void readChannel(domChannel* channel, const Tables& tables, ZDRAnimationGroup* group);
+    void readChannel(
+        domChannel* channel, const Tables& tables, const Clips& clips, ZDRAnimationGroup* group);
 
     void addChannels(const Target& target, const std::vector<std::string>& words,
         const std::function<HBRef<ZDRKeyframeController>(ZDRBaseType)>& createController,
@@ -299,7 +303,7 @@ static void transposeMatrices(Curve& curve)
 }
 
 void AnimationReader::readChannel(
-    domChannel* channel, const Tables& tables, ZDRAnimationGroup* group)
+    domChannel* channel, const Tables& tables, const Clips& clips, ZDRAnimationGroup* group)
 {
     auto target = import.targets.find(channel);
     auto sampler = Tables::find(tables.samplers, channel->getSource());
@@ -319,7 +323,7 @@ void AnimationReader::readChannel(
     if (kind == "rotate" && (component < 0 || component == 3))
         curve->convertToRadians(component < 0 ? 3 : 0);
     auto node = static_cast<domNode*>(target->second.object);
-    auto [place, isNew] = movementsOfNodes.emplace(node, movements.size());
+    auto [place, isNew] = places.emplace(std::pair(node, clips), movements.size());
     if (isNew)
         movements.emplace_back(node, ZDRIOColladaMovements());
     auto& all = movements[place->second].second;
@@ -412,18 +416,20 @@ void AnimationReader::nameGroup(
 }
 
 HBRef<ZDRAnimationGroup> AnimationReader::readGroup(
-    domAnimation* animation, bool isTopLevel, size_t index)
+    domAnimation* animation, bool isTopLevel, size_t index, Clips clips)
 {
     auto group = ZDRAnimationGroupCreate();
     ZDRAnimationSetFillModeMask(group, kZDRFillModeBoth);
     nameGroup(animation, isTopLevel, index, group);
+    if (auto own = import.clipsOfAnimations.find(animation); own != import.clipsOfAnimations.end())
+        clips.insert(clips.end(), own->second.begin(), own->second.end());
     Tables tables(animation);
     auto& channels = animation->getChannel_array();
     for (size_t i = 0; i < channels.getCount(); i++)
-        readChannel(channels[i], tables, group);
+        readChannel(channels[i], tables, clips, group);
     auto& members = animation->getAnimation_array();
     for (size_t i = 0; i < members.getCount(); i++)
-        ZDRAnimationGroupAppendSubGroup(group, readGroup(members[i], false, index).get());
+        ZDRAnimationGroupAppendSubGroup(group, readGroup(members[i], false, index, clips).get());
     return group;
 }
 
@@ -474,7 +480,7 @@ void ReadAnimationClipLibrary(domLibrary_animation_clips* clipLibrary, ZDRIOColl
         for (size_t k = 0; k < instances.getCount(); k++) {
             if (auto animation = ZDRIOCollada::resolve<domAnimation>(instances[k]->getUrl())) {
                 clip.animations.push_back(animation);
-                import.clipAnimations.insert(animation);
+                import.clipsOfAnimations[animation].push_back(import.clips.size());
             }
         }
         import.clips.push_back(std::move(clip));
@@ -494,7 +500,7 @@ void ReadAnimationLibrary(
     for (size_t i = 0; i < groups.size(); i++) {
         if (double duration = findLongest(groups[i]); duration != 0)
             ZDRAnimationSetDuration(groups[i], duration);
-        if (!import.clipAnimations.contains(animations[i].cast()))
+        if (!import.clipsOfAnimations.contains(animations[i].cast()))
             reader.play(groups[i], i);
     }
     for (const auto& clip : import.clips)

@@ -120,7 +120,8 @@ struct ZDRIOColladaImport {
 
     std::unordered_map<const daeElement*, ZDRIOColladaTarget> targets{}; // by <channel>
     std::vector<ZDRIOColladaClip> clips{};
-    std::unordered_set<const daeElement*> clipAnimations{}; // those that clips refer to
+    // By <animation>, for those that clips refer to: which ones.
+    std::unordered_map<const daeElement*, std::vector<size_t>> clipsOfAnimations{};
     size_t channelCount = 0;
     size_t sampleCount = 0; // of the matrices of all nodes that can't be moved by parts
 

@@ -437,8 +437,11 @@ static HBRef<HCAnimation> publicGroup(const ZDRAnimationGroup* group)
 // its end and then from its beginning.
 static void beginInTheMiddle(HCAnimationGroup* clip)
 {
-    for (HCAnimation* member : clip->animations)
+    for (HCAnimation* member : clip->animations) {
+        if (member->duration == 0)
+            member->duration = clip->timeOffset + clip->duration;
         member->beginTime -= clip->timeOffset;
+    }
     clip->timeOffset = 0;
 }
 

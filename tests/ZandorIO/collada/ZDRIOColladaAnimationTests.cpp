@@ -63,6 +63,8 @@ TEST(ZDRIOColladaAnimations, MoveNodesAsTheirElementsSay)
             {0, -0.8, 0.6}},
         {"<rotate sid=\"a\">1 0 0 0</rotate><rotate sid=\"b\">0 1 0 0</rotate>",
             {{"a.ANGLE", to90}, {"b.ANGLE", to90}}, {1, 0, 0}, 1, {0, 1, 0}},
+        {"<rotate sid=\"a\">0 0 -2 0</rotate><scale>1 2 1</scale>", {{"a.ANGLE", to90}}, {1, 0, 0},
+            1, {0, -1, 0}},
         {kQuarter, {{"a.ANGLE", to90}}, {1, 0, 0}, 1, {3, -1, 0}},
         {"<translate sid=\"a\">0 0 0</translate>", {{"a.X", eased}}, {}, 0.25, {0.81, 0, 0}, 0.05},
         {"<rotate>0 0 1 90</rotate><scale sid=\"a\">-1 1 1</scale>", {{"a.Y", {{0, 1}, {1, 3}}}},
@@ -377,6 +379,35 @@ TEST(ZDRIOColladaAnimations, OfClipsWaitForTheApplication)
         ASSERT_TRUE(shown);
         showAt(shown, 3);
         EXPECT_EQ(placeOf(shown, "n").x, 1);
+    }
+}
+
+// Joints as modelling tools write them: their own turns come between others.
+TEST(ZDRIOColladaAnimations, OfTwoClipsDoNotMixInOneNode)
+{
+    std::string animations, clips;
+    for (auto [clip, angle] : {std::pair{"walk", 90.0}, std::pair{"bow", -90.0}}) {
+        std::string name = clip;
+        animations += colladaAnimation(name + "-a", "n/a.ANGLE", {{0, 1}, {0, angle}});
+        clips += "<animation_clip id=\"" + name
+            + "\" start=\"0\" end=\"1\"><instance_animation url=\"#" + name
+            + "-a\"/></animation_clip>";
+    }
+    auto text = colladaDocument(colladaAnimations(animations) + "<library_animation_clips>" + clips
+            + "</library_animation_clips>",
+        makeNode("n", kQuarter));
+    for (auto [clip, place] :
+        {std::pair{"walk"_hb, ZDRVector3{3, -1, 0}}, std::pair{"bow"_hb, ZDRVector3{3, 1, 0}}}) {
+        auto loaded = loadText(text);
+        ASSERT_TRUE(loaded.scene);
+        auto group = HBCast<ZDRAnimationGroup>(
+            ZDRLibraryGetEntryWithDocumentID(loaded.source->library, clip));
+        ASSERT_TRUE(group);
+        ZDRAnimationSetIsSceneTimeBased(group, true);
+        ZDREntityAddAnimationForKey(findNode(loaded.scene, "n"), group, nullptr, clip);
+        showAt(loaded.scene, 1);
+        EXPECT_LT(ZDRVector3Length(placeOf(loaded.scene, "n", {1, 0, 0}) - place), 1e-6)
+            << clip->text();
     }
 }
 

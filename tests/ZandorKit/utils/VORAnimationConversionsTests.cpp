@@ -87,6 +87,20 @@ TEST_F(VORAnimationsOfDocuments, PlayOnAnyOtherNode)
     }
 }
 
+// Animations inside others have no duration of their own.
+TEST_F(VORAnimationsOfDocuments, LastAsLongAsTheirClip)
+{
+    load(colladaDocument(
+        colladaAnimations("<animation id=\"all\">"
+            + colladaAnimation("lift", "cabin/t.Y", {{2, 5}, {0, 30}}) + "</animation>")
+            + "<library_animation_clips><animation_clip id=\"up\" start=\"2\" end=\"5\">"
+              "<instance_animation url=\"#lift\"/></animation_clip></library_animation_clips>",
+        makeMovingNode("cabin") + makeMovingNode("other")));
+    play(animation("up"_hb), {node("other"_hb)});
+    showAt(2);
+    EXPECT_NEAR(placeOf(node("other"_hb)).y, 20, 1e-3);
+}
+
 // Of the joints that a walk moves, characters may lack some.
 TEST_F(VORAnimationsOfDocuments, MoveTheJointsThatAreThere)
 {
