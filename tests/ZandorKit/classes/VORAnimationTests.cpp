@@ -1,3 +1,4 @@
+#include "Host/Base/HBClock.h"
 #include "ZandorKit/Vorlane.h"
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
@@ -10,7 +11,7 @@
 #include <functional>
 #include <thread>
 
-// A light in a scene whose frames are drawn at given times after the last flush.
+// A light in a scene whose frames are drawn at given times after its last animation has begun.
 struct VORAnimations : AnimatedScene {
     HBRef<VORLight> light = VORLight::light();
     double start = 0;
@@ -25,7 +26,13 @@ struct VORAnimations : AnimatedScene {
     void flush()
     {
         VORTransaction::flush();
-        start = ZDRTransactionGetAtomicTime();
+        start = HBClockNow();
+        // What it has started has begun with it, whatever other threads have flushed since.
+        if (auto playing =
+                ZDRAnimationManagerGetAnimationsForObject(manager, light->lightRef().get())) {
+            for (auto [key, animation] : *playing)
+                start = ZDRAnimationNodeGetTransactionStartTime(animation);
+        }
     }
     double shownAt(double time)
     {
