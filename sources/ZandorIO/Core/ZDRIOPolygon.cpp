@@ -6,6 +6,9 @@
 #include <cmath>
 #include <unordered_map>
 
+// A triangulation needs a few hundred bytes for each, a file only two.
+static constexpr size_t kMaximumCornerCount = 1'000'000;
+
 static ZDRVector3 cross(const ZDRVector3& a, const ZDRVector3& b)
 {
     ZDRVector3 result;
@@ -79,7 +82,8 @@ void ZDRIOPolygonTriangulate(std::span<const ZDRVector3> corners, std::span<cons
     ZDRVector3 normal = computeNormal(outline);
     double length = ZDRVector3Dot(normal, normal);
     bool hasPlane = length > 0 && std::isfinite(length);
-    if (!hasPlane || (holes.empty() && (outline.size() == 3 || isConvex(outline, normal))))
+    if (!hasPlane || corners.size() > kMaximumCornerCount
+        || (holes.empty() && (outline.size() == 3 || isConvex(outline, normal))))
         return appendFan(outline.size(), triangles);
 
     auto component = flatten(corners, holes, normal);
