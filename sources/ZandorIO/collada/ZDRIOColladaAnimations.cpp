@@ -228,7 +228,7 @@ struct AnimationReader {
     void addChannels(const Target& target, const std::vector<std::string>& words,
         const std::function<HBRef<ZDRKeyframeController>(ZDRBaseType)>& createController,
         ZDRAnimationGroup* group);
-    void addValue(const Target& target, const Curve& curve, ZDRAnimationGroup* group);
+    void addValue(const Target& target, Curve curve, ZDRAnimationGroup* group);
     void addMovements(domNode* node, ZDRIOColladaMovements& movements);
     void addMovement(ZDRIOColladaMovement& movement);
     void play(ZDRAnimationGroup* group, size_t index);
@@ -271,17 +271,19 @@ void AnimationReader::addChannels(const Target& target, const std::vector<std::s
 }
 
 // A colour or another value that isn't one of a node's transform.
-void AnimationReader::addValue(const Target& target, const Curve& curve, ZDRAnimationGroup* group)
+void AnimationReader::addValue(const Target& target, Curve curve, ZDRAnimationGroup* group)
 {
     auto add = [&](const std::vector<std::string>& words, const Curve& part) {
         addChannels(
             target, words,
             [&](ZDRBaseType type) { return ZDRIO_COLLADA_CreateController(part, type); }, group);
     };
+    if (curve.stride() > 4) // its numbers have no names
+        curve.straighten();
     if (!curve.bendsApart())
         return add(target.words, curve);
     bool isColor = !target.words.empty() && target.words.back() == "color";
-    for (size_t i = 0; i < std::min<size_t>(curve.stride(), 4); i++) {
+    for (size_t i = 0; i < curve.stride(); i++) {
         auto words = target.words;
         words.emplace_back(1, (isColor ? "rgba" : "xyzw")[i]);
         add(words, curve.ofNumber(i));
@@ -312,7 +314,7 @@ void AnimationReader::readChannel(
     if (!curve)
         return;
     if (!target->second.transformation)
-        return addValue(target->second, *curve, group);
+        return addValue(target->second, std::move(*curve), group);
     std::string_view kind = target->second.transformation->getElementName();
     int component = target->second.component;
     size_t expected = component >= 0 ? 1 : kind == "matrix" ? 16 : kind == "rotate" ? 4 : 3;

@@ -166,6 +166,8 @@ public:
 
     VORConvertedAnimation convert(const HCAnimation* animation, bool isMember);
 
+    int64_t channelCount = 0; // made for all that is converted
+
 private:
     HBRef<ZDRAnimationGroup> convertGroup(const HCAnimationGroup* group);
     HBRef<ZDRAnimationChannel> nextChannel(bool isMember);
@@ -223,8 +225,10 @@ HBRef<ZDRAnimationChannel> Conversion::nextChannel(bool isMember)
     const VORAnimationBinding& binding = bindings[bindingCount++];
     if (binding.pathWords && !isStandIn && !hasStart(binding))
         return nullptr;
-    if (auto channel = createChannel(binding))
+    if (auto channel = createChannel(binding)) {
+        channelCount++;
         return channel;
+    }
     auto owner = HBCast<ZDREntity>(entity);
     if (isMember || !binding.customValue || !owner)
         return nullptr;
@@ -363,7 +367,13 @@ VORConvertedAnimation Conversion::convert(const HCAnimation* animation, bool isM
 VORConvertedAnimation HCAnimationToVORAnimation(const HCAnimation* animation, HBObject* entity,
     const std::vector<VORAnimationBinding>& bindings)
 {
-    return Conversion(entity, bindings).convert(animation, false);
+    Conversion conversion(entity, bindings);
+    VORConvertedAnimation result = conversion.convert(animation, false);
+    bool isFiled = std::ranges::any_of(
+        bindings, [](const VORAnimationBinding& binding) { return binding.pathWords != nullptr; });
+    if (result.animation && isFiled && !conversion.channelCount)
+        VORKitLogErr("%@ has nothing that %@ moves", entity, animation);
+    return result;
 }
 
 // From the runtime

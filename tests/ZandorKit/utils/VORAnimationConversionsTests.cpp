@@ -123,7 +123,9 @@ TEST_F(VORAnimationsOfDocuments, MoveTheJointsThatAreThere)
         return character;
     };
     auto whole = other({"knee"_hb, "hip"_hb}), kneeless = other({"hip"_hb}), crate = other({});
+    LogLines log;
     play(walk, {whole, kneeless, crate});
+    EXPECT_EQ(log.take().size(), 1u); // of the crate
     showAt(1);
     EXPECT_EQ(placeOf(whole->childNodes().at(0)).y, 5);
     EXPECT_EQ(placeOf(whole->childNodes().at(1)).x, 5);
