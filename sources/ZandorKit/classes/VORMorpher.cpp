@@ -149,7 +149,10 @@ void VORMorpher::setTargets(const HBArrayOf<VORGeometry>& targets)
 {
     if (isPresentationInstance())
         return model<VORMorpher>()->setTargets(targets);
-    state<VORMorpherReserved>().targets = targets;
+    auto& own = state<VORMorpherReserved>();
+    own.targets = targets;
+    // The runtime forgets the others' weights, too: they are 0 when targets come back.
+    own.weights.resize(std::min(own.weights.size(), size_t(targets.count())));
     auto list = HBMutableArrayCreate();
     for (VORGeometry* target : targets)
         list->append(target->geometryRef());

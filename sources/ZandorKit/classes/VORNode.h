@@ -152,7 +152,9 @@ struct VORNode : VOREntity {
         const VORVector3& to, const HBRef<HBDictionary>& options = nullptr) const;
 
     // Around all that is drawn below the node, in its own space. False, with nothing written, when
-    // there is nothing. A fixed box takes the place of the computed one, and null removes it.
+    // there is nothing. Characters and blended shapes count as they are at rest; the presentation
+    // node knows them as they are seen. A fixed box takes the place of the computed one, and null
+    // removes it.
     bool getBoundingBoxMin(VORVector3* minimum, VORVector3* maximum) const;
     void setBoundingBoxMin(const VORVector3* minimum, const VORVector3* maximum);
     bool getBoundingSphereCenter(VORVector3* center, double* radius) const;

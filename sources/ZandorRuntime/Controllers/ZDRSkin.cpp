@@ -376,7 +376,17 @@ static HBRef<HBString> copyDescription(const HBObject*)
     return "<ZDRSkin>"_hb;
 }
 
+static HBRef<HBArray> copyInstanceVariables(HBObject* object)
+{
+    auto skin = static_cast<ZDRSkin*>(object);
+    return ZDRInstanceVariablesCreate({
+        {"baseMesh"_hb, kZDRBaseTypePtr, &skin->baseGeometry, kZDRTypeSemanticObjectSlot},
+        {"defaultShapeMatrix"_hb, kZDRBaseTypeMatrix4x4, &skin->defaultShapeMatrix},
+    });
+}
+
 static constexpr ZDRProtocolWords protocols{
+    .copyInstanceVariables = copyInstanceVariables,
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,
     .finalizeDeserialization = finalizeDeserialization,

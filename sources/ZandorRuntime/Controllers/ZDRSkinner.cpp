@@ -368,6 +368,16 @@ static void computeJointBoxes(ZDRSkinner* skinner)
     skinner->boxesChangeCount = skin->changeCount;
 }
 
+std::span<const ZDRAABB> ZDRSkinnerGetJointBoxes(ZDRSkinner* skinner)
+{
+    if (!baseMeshOf(skinner) || !ZDRSkinFitsMesh(skinner->skin, baseMeshOf(skinner))
+        || !hasAllJoints(skinner))
+        return {};
+    if (skinner->boxesChangeCount != skinner->skin->changeCount)
+        computeJointBoxes(skinner);
+    return skinner->jointBoxes;
+}
+
 static bool isEmpty(const ZDRAABB& box)
 {
     return box.halfExtents.x < 0;
@@ -391,8 +401,8 @@ void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box)
 {
     ZDRAABBInvalidate(box);
     ZDRMatrix4x4 toNode;
-    if (!baseMeshOf(skinner) || !ZDRSkinFitsMesh(skinner->skin, baseMeshOf(skinner))
-        || !hasAllJoints(skinner) || !ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &toNode))
+    auto jointBoxes = ZDRSkinnerGetJointBoxes(skinner);
+    if (jointBoxes.empty() || !ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &toNode))
         return;
     if (ZDRNodeGetMorpher(node) || changesByItself(baseMeshOf(skinner))) {
         ZDRVector3 minimum, maximum;
@@ -401,21 +411,19 @@ void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box)
             ZDRAABBCreateFromExtrema(box, minimum, maximum);
         return;
     }
-    if (skinner->boxesChangeCount != skinner->skin->changeCount)
-        computeJointBoxes(skinner);
     JointsLock lock(skinner, node);
     if (!lock.isOpen) {
         *box = skinner->box;
         return;
     }
-    for (size_t i = 0; i < skinner->jointBoxes.size(); i++) {
-        if (isEmpty(skinner->jointBoxes[i]))
+    for (size_t i = 0; i < jointBoxes.size(); i++) {
+        if (isEmpty(jointBoxes[i]))
             continue;
         auto joint = static_cast<ZDRNode*>(skinner->joints->at(int64_t(i)));
         ZDRMatrix4x4 matrix;
         ZDRMatrix4x4Mult(ZDRNodeGetWorldMatrix(joint), toNode, &matrix);
         ZDRAABB moved;
-        ZDRAABBXFormMatrix4x4(skinner->jointBoxes[i], matrix, &moved);
+        ZDRAABBXFormMatrix4x4(jointBoxes[i], matrix, &moved);
         ZDRAABBMerge(box, moved);
     }
     scaleByWeights(skinner, box);
@@ -554,7 +562,23 @@ static HBObject* searchByID(HBObject* object, HBObject* identifier)
                                                                             : nullptr;
 }
 
+static HBRef<HBArray> copyInstanceVariables(HBObject* object)
+{
+    auto skinner = static_cast<ZDRSkinner*>(object);
+    auto attributes = ZDREntityGetAttributes(skinner);
+    auto skeleton = ZDRSkinnerGetSkeleton(skinner);
+    return ZDRInstanceVariablesCreate({
+        {"attributes"_hb, kZDRBaseTypePtr, attributes.get(), kZDRTypeSemanticObject, attributes},
+        {"skin"_hb, kZDRBaseTypePtr, &skinner->skin, kZDRTypeSemanticObjectSlot},
+        {"skeleton"_hb, kZDRBaseTypePtr, skeleton.get(), kZDRTypeSemanticObject, skeleton},
+        {"joints"_hb, kZDRBaseTypePtr, &skinner->joints, kZDRTypeSemanticObjectSlot},
+        {"forceSoftwareRendering"_hb, kZDRBaseTypeBool, &skinner->forcesSoftwareRendering},
+        {"skinnedMesh"_hb, kZDRBaseTypePtr, &skinner->bentMesh, kZDRTypeSemanticObjectSlot},
+    });
+}
+
 static constexpr ZDRProtocolWords protocols{
+    .copyInstanceVariables = copyInstanceVariables,
     .searchByID = searchByID,
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,

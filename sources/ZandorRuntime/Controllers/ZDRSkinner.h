@@ -5,6 +5,7 @@
 #include "ZandorRuntime/Math/ZDRAABB.h"
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 
+struct ZDRDebugInfos;
 struct ZDRGeometry;
 struct ZDRMesh;
 struct ZDRMeshElement;
@@ -39,7 +40,7 @@ struct ZDRSkinner : ZDREntity {
     uint32_t bentPose = 0, bentBlend = 0; // pose, and what the morpher counted, when it was bent
     ZDRMeshBending bending;
 
-    // What each joint moves, in its own space, and within what the weights of a vertex add up to.
+    // What each joint moves, and within what the weights of a vertex add up to.
     std::vector<ZDRAABB> jointBoxes;
     float smallestSum = 1, largestSum = 1;
     uint32_t boxesChangeCount = 0; // of the skin
@@ -81,3 +82,7 @@ const float* ZDRSkinnerGetJointMatricesForElement(
     ZDRSkinner* skinner, ZDRMeshElement* element, int64_t* rowCount);
 // Around the joints, in the node's space. Not valid when the skinner can't bend the node.
 void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box);
+// What each joint moves, in its own space. Not valid for those that move nothing.
+std::span<const ZDRAABB> ZDRSkinnerGetJointBoxes(ZDRSkinner* skinner);
+// The same as red lines over the picture.
+void ZDRSkinnerDrawDebug(ZDRSkinner* skinner, ZDRDebugInfos* debugInfos, ZDRNode* node);

@@ -48,6 +48,20 @@ TEST(VORMorpher, KeepsTheWeightsThatAreSet)
     EXPECT_TRUE(copy->usesNormalizedWeights());
 }
 
+TEST(VORMorpher, BeginsWithoutAWeightForATargetThatComesBack)
+{
+    auto node = makeFace();
+    auto morpher = node->morpher();
+    auto targets = morpher->targets();
+    morpher->setWeightForTargetAtIndex(0.5, 1);
+    morpher->setTargets({targets.at(0)});
+    morpher->setTargets(targets);
+    EXPECT_EQ(morpher->weightForTargetAtIndex(1), 0);
+    morpher->setWeightForTargetAtIndex(0.5, 1);
+    VORTransaction::flush();
+    EXPECT_EQ(morpher->presentationMorpher()->weightForTargetAtIndex(1), 0.5);
+}
+
 TEST(VORMorpher, ChangesTheFaceOfItsNodeAlone)
 {
     auto scene = VORScene::scene();

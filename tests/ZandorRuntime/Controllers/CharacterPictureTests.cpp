@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Controllers/CharacterFixtures.h"
 #include "ZandorRuntime/Controllers/ZDRMorph.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Engine/ZDRDebugInfos.h"
 #include "ZandorRuntime/Primitives/ZDRPrimitiveMeshes.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
@@ -156,6 +157,19 @@ TEST_P(Characters, ArePickedBeforeTheFirstFrame)
     renderer.frame();
     EXPECT_EQ(pixelAt(renderer, 2.5, 0), kRedPixel);
     EXPECT_EQ(ZDRSkinnerUsesSoftwareRendering(character.skinner), isSoftware);
+}
+
+TEST(ZDRSkinner, DrawsLinesAroundWhatItsJointsMove)
+{
+    Character character(oneVertex({1, 0, 0}), 2, {{{1, 1.f}}});
+    moveTo(character.joints[1], {5, 0, 0});
+    SceneRenderer renderer(kHGLProfile3_2Core, makeScene({character.node, character.skeleton}));
+    ZDRDebugInfos* infos = ZDREngineContextGetDebugInfos(renderer.context);
+    ZDRSkinnerDrawDebug(character.skinner, infos, character.node);
+    const auto& vertices = infos->lists[0].vertices;
+    ASSERT_EQ(vertices.size(), 8u);
+    for (const ZDRDebugInfos::Vertex& vertex : vertices)
+        EXPECT_EQ(vertex.x, 6);
 }
 
 // A face and a pose at once.
