@@ -301,6 +301,33 @@ static void OpenPolygons(benchmark::State& state)
 }
 BENCHMARK(OpenPolygons)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
 
+// Half triangles and half polygons, each group with a material of its own.
+static void OpenGroups(benchmark::State& state)
+{
+    std::string groups, materials, bindings;
+    for (int64_t i = 0; i < state.range(0); i++) {
+        std::string name = "m" + std::to_string(i), kind = i % 2 ? "polylist" : "triangles";
+        groups += "<" + kind + " count=\"1\" material=\"" + name
+            + "\"><input semantic=\"VERTEX\" source=\"#v\" offset=\"0\"/>"
+            + (i % 2 ? "<vcount>3</vcount>" : "") + "<p>0 1 2</p></" + kind + ">";
+        materials += "<material id=\"" + name + "\"/>";
+        bindings += "<instance_material symbol=\"" + name + "\" target=\"#" + name + "\"/>";
+    }
+    auto text =
+        makeDocument("<geometry id=\"g\"><mesh>" + makeSource("p", 3, {0, 0, 0, 1, 0, 0, 0, 1, 0})
+                + "<vertices id=\"v\"><input semantic=\"POSITION\" source=\"#p\"/></vertices>"
+                + groups + "</mesh></geometry></library_geometries><library_materials>" + materials
+                + "</library_materials><library_geometries>",
+            "<node><instance_geometry url=\"#g\"><bind_material><technique_common>" + bindings
+                + "</technique_common></bind_material></instance_geometry></node>");
+    auto data = HBDataCreate(text.data(), int64_t(text.size()));
+    for (auto _ : state) {
+        if (!open(data))
+            return state.SkipWithError("no scene");
+    }
+}
+BENCHMARK(OpenGroups)->Arg(3000)->Arg(30000)->Unit(benchmark::kMillisecond);
+
 // Lists of a million numbers
 
 static std::string makeList(bool isWhole)
