@@ -1,6 +1,7 @@
 #include "ZandorKit/classes/VORCamera.h"
 
 #include "ZandorKit/classes/VOREntityInternal.h"
+#include "ZandorKit/classes/VORTransaction.h"
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
 
@@ -138,6 +139,19 @@ template <auto field, class T> void VORCamera::setProjectionValue(T value)
     set<field>(value, std::exchange(hasCustom, false));
 }
 
+// Where both angles are 0, a smooth change begins at the 60 degrees that are seen.
+template <auto field> void VORCamera::setFov(double degrees)
+{
+    const auto& own = state<VORCameraReserved>();
+    bool isSmooth = VORTransaction::animationDuration() > 0 && !VORTransaction::disableActions();
+    if (isSmooth && own.xFov == 0 && own.yFov == 0 && !isPresentationInstance()) {
+        VORTransactionScope scope;
+        VORTransaction::setDisableActions(true);
+        setProjectionValue<field>(60.0);
+    }
+    setProjectionValue<field>(degrees);
+}
+
 double VORCamera::xFov() const
 {
     return get<&VORCameraReserved::xFov>();
@@ -145,7 +159,7 @@ double VORCamera::xFov() const
 
 void VORCamera::setXFov(double degrees)
 {
-    setProjectionValue<&VORCameraReserved::xFov>(degrees);
+    setFov<&VORCameraReserved::xFov>(degrees);
 }
 
 double VORCamera::yFov() const
@@ -155,7 +169,7 @@ double VORCamera::yFov() const
 
 void VORCamera::setYFov(double degrees)
 {
-    setProjectionValue<&VORCameraReserved::yFov>(degrees);
+    setFov<&VORCameraReserved::yFov>(degrees);
 }
 
 double VORCamera::zNear() const

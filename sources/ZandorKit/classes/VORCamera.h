@@ -55,4 +55,5 @@ protected:
 
 private:
     template <auto field, class T> void setProjectionValue(T value);
+    template <auto field> void setFov(double degrees);
 };

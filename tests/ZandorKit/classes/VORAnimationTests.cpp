@@ -94,6 +94,24 @@ TEST_F(VORAnimations, TakeTheirDurationFromTheTransaction)
     EXPECT_NEAR(shownAt(1), 0.5, 1e-6);
 }
 
+TEST_F(VORAnimations, ZoomFromTheSixtyDegreesOfANewCamera)
+{
+    for (auto setFov : {&VORCamera::setXFov, &VORCamera::setYFov}) {
+        auto camera = VORCamera::camera();
+        ZDRNodeSetCamera(node, camera->cameraRef().get());
+        VORTransaction::begin();
+        VORTransaction::setAnimationDuration(1);
+        (camera->*setFov)(90);
+        VORTransaction::commit();
+        flush();
+        for (auto [time, expected] : {std::pair(0, 60), {1, 90}}) {
+            frame(start + time);
+            auto shown = camera->presentationCamera();
+            EXPECT_NEAR(shown->xFov() + shown->yFov(), expected, 1); // it began before the flush
+        }
+    }
+}
+
 TEST_F(VORAnimations, AreKnownByTheirKeys)
 {
     auto animation = move(0, 10);

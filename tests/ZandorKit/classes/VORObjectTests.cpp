@@ -63,7 +63,7 @@ TEST(VORObject, ChangesInTransactionsAndShowsWhatIsOnScreen)
     }
     EXPECT_EQ(camera->yFov(), 40);
     picture.frame(0.5);
-    EXPECT_NEAR(shown->yFov(), 10, 0.01);
+    EXPECT_NEAR(shown->yFov(), 55, 0.01); // 0 stands for 60
 
     // One that is made now still knows what was set.
     ZDRCamera* core = camera->cameraRef().get();
