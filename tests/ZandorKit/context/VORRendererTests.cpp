@@ -112,6 +112,19 @@ TEST_P(VORRenderers, TakePicturesOfAnySize)
     EXPECT_NE(renderer->offscreenTextureID(), 0u);
 }
 
+TEST_P(VORRenderers, ShowFloorsUpToTheHorizon)
+{
+    auto floor = VORNode::nodeWithGeometry(VORFloor::floor());
+    floor->geometry()->setFirstMaterial(VORMaterial::materialWithColor(HGColorCreate(1, 0, 0)));
+    floor->geometry()->firstMaterial()->setLightingModelName(VORLightingModelConstant);
+    floor->setPosition({0, -1, 0});
+    auto scene = VORScene::scene();
+    scene->rootNode()->addChildNode(floor);
+    scene->rootNode()->addChildNode(makeEye(0));
+    auto picture = makeRenderer(scene)->copySnapshotWithSize({64, 64});
+    EXPECT_EQ(redPart(picture), (Rectangle{0, 32, 63, 63}));
+}
+
 TEST_P(VORRenderers, MergeSamplesOfWhatIsNearest)
 {
     for (int64_t samples : {0, 4, 64}) {
