@@ -25,7 +25,7 @@ int main()
     VORTransaction::commit();
 
     auto file = HBURLCreateWithFileSystemPath("crane.zdr");
-    scene->writeToURL(file, HBDictionaryCreate({{VORSceneSourceFormat, VORSceneSourceFormatZDR}}));
+    scene->writeToURL(file);
 
     auto saved = VORScene::sceneWithURL(file);
     auto found = saved->rootNode()->childNodeWithName("hook"_hb);

@@ -313,7 +313,7 @@ TEST(ZDRSceneArchive, KeepsAnimationsWhereNamesAndIDsAreTheSame)
     EXPECT_NEAR(findNode(loaded, "b")->transforms->matrix.m[13], 5, 1e-6);
 }
 
-// Archives hold no simple animations, and whole numbers of repetitions.
+// Archives hold no animations without values, and whole numbers of repetitions.
 TEST(ZDRSceneArchive, KeepsTheKeyframesOfAMixedGroup)
 {
     TemporaryFolder folder;

@@ -68,10 +68,12 @@ struct VORScene : VORAnimatable {
     void addSceneAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key,
         const HBRef<VORAnimatable>& target);
 
-    // Saves what has been set up to now, in the format that the options name under
-    // VORSceneSourceFormat.
-    bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options = nullptr,
-        const HBRef<HBObject>& delegate = nullptr, VORSceneExportProgressHandler progress = {});
+    // Saves what has been set up to now in the library's own format. Constraints, levels of detail,
+    // GLSL and animations on the system's clock are left out.
+    bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options = nullptr);
+    // The same in the format that the options name under VORSceneSourceFormat, by default COLLADA.
+    bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options,
+        const HBRef<HBObject>& delegate, VORSceneExportProgressHandler progress = {});
 
     // For several reads of presentation objects in one state. Frames wait meanwhile.
     void lock() const;

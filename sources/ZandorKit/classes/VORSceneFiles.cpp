@@ -70,6 +70,13 @@ HBRef<VORScene> VORScene::sceneForJavascript(const HBRef<HBObject>& argument)
     return scene();
 }
 
+bool VORScene::writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options)
+{
+    auto all = options ? HBDictionaryCreateMutableCopy(options) : HBMutableDictionaryCreate();
+    all->set(VORSceneSourceFormat, VORSceneSourceFormatZDR);
+    return writeToURL(url, all, nullptr);
+}
+
 bool VORScene::writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options,
     const HBRef<HBObject>& delegate, VORSceneExportProgressHandler progress)
 {

@@ -27,13 +27,14 @@ struct VORShadable : VOREntity {
     static constexpr VORClass& kClass = kVORShadableClass;
 
     // Pieces of GLSL by entry point. The uniforms that they declare are properties from then on,
-    // which can be animated: material->setValue(0.5, "rain"_hb). A sampler takes a
-    // VORMaterialProperty.
+    // which can be animated: material->setValue(0.5, "rain"_hb). A vec4 takes a VORVector4, also as
+    // a colour, and a sampler a VORMaterialProperty.
     HBRef<HBDictionary> shaderModifiers() const;
     void setShaderModifiers(const HBRef<HBDictionary>& modifiers);
     HBArrayOf<HBString> shaderModifiersUniformNames() const;
 
-    // Takes the place of the generated program.
+    // Takes the place of the generated program. Its uniforms are no properties: they get their
+    // values by VORProgram::setSemantic, from the blocks below or from the program's delegate.
     HBRef<VORProgram> program() const;
     void setProgram(const HBRef<VORProgram>& program);
     bool isOpaque() const; // with such a program

@@ -368,6 +368,17 @@ bool ZDRAnimationEvaluate(ZDRAnimation* animation, bool reverse, void* valueByte
     return evaluate && evaluate(animation, reverse, valueBytes, t);
 }
 
+void ZDRAnimationCopyTiming(const ZDRAnimation* source, ZDRAnimation* destination)
+{
+    destination->duration = source->duration;
+    destination->repeatCount = source->repeatCount;
+    destination->timingFunction = source->timingFunction;
+    destination->flags = source->flags & ~kZDRAnimationImplicit;
+    destination->beginTime = source->beginTime;
+    destination->timeOffset = source->timeOffset;
+    destination->speed = source->speed;
+}
+
 HBRef<ZDRAnimation> ZDRAnimationCreateCopy(ZDRAnimation* animation)
 {
     auto copyMembers = wordsOf(animation).copy;
@@ -376,13 +387,7 @@ HBRef<ZDRAnimation> ZDRAnimationCreateCopy(ZDRAnimation* animation)
     auto copy = HBCast<ZDRAnimation>(animation->objectClass()->create());
     copyMembers(animation, copy);
     ZDREntityCopyTo(animation, copy);
-    copy->duration = animation->duration;
-    copy->repeatCount = animation->repeatCount;
-    copy->timingFunction = animation->timingFunction;
-    copy->flags = animation->flags & ~kZDRAnimationImplicit;
-    copy->beginTime = animation->beginTime;
-    copy->timeOffset = animation->timeOffset;
-    copy->speed = animation->speed;
+    ZDRAnimationCopyTiming(animation, copy);
     copy->delegate = animation->delegate;
     copy->clientAnimation = animation->clientAnimation;
     copy->callbacks = animation->callbacks;

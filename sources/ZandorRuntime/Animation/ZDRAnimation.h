@@ -100,6 +100,7 @@ uint32_t ZDRAnimationGetTypeID();
 HBRef<ZDRAnimation> ZDRAnimationCreate();
 void ZDRAnimationCommonInit(ZDRAnimation* animation); // speed and weight 1, removed when done
 HBRef<ZDRAnimation> ZDRAnimationCreateCopy(ZDRAnimation* animation); // without weight and fades
+void ZDRAnimationCopyTiming(const ZDRAnimation* source, ZDRAnimation* destination); // also flags
 // Null for kinds that archives don't hold.
 HBRef<ZDRAnimation> ZDRAnimationCreateWithPropertyList(HBObject* list);
 

@@ -2,13 +2,16 @@
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManagerInternal.h"
 #include "ZandorRuntime/Animation/ZDRAnimationStack.h"
+#include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
+#include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Core/ZDRGenericSource.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
 
 // Writing. An archive holds animations apart from what they drive, and its reader resolves their
 // paths from the scene: each must begin with the entity that it starts at.
@@ -26,6 +29,26 @@ static ZDREntity* findAnimatedEntity(const ZDRAnimationNode* node, const HBArray
         return nullptr;
     ZDRModelInfo place = ZDRHBTypeGetModelInfoAtSplittedPath(entity, path, nullptr, false);
     return place.address == target->targetAddress ? entity : nullptr;
+}
+
+// Archives know keys only. Null where an end is the value of the moment.
+static HBRef<ZDRAnimation> createWithKeys(const ZDRSimpleAnimation* animation)
+{
+    if (!animation->startValue || !animation->endValue
+        || ZDRValueGetType(animation->startValue) == kZDRBaseTypePtr)
+        return nullptr;
+    auto controller = ZDRKeyframeControllerCreateWithCapacity(
+        2, ZDRValueGetType(animation->startValue), false, false, false, false);
+    int64_t index = 0;
+    for (const ZDRValue* value : {animation->startValue.get(), animation->endValue.get()}) {
+        ZDRKeyframeControllerSetKeyframeAtIndex(controller, index, ZDRValueGetBytes(value),
+            kZDRKeyframeInterpolationLinear, nullptr, nullptr, nullptr, double(index), 0, 0, 0);
+        index++;
+    }
+    auto result = ZDRKeyframedAnimationCreate();
+    ZDRKeyframedAnimationSetController(result, controller);
+    ZDRAnimationCopyTiming(animation, result);
+    return result;
 }
 
 namespace {
@@ -79,7 +102,10 @@ HBRef<ZDRAnimationChannel> AnimationArchiver::createChannel(
 {
     auto copy = ZDRAnimationChannelCreate();
     ZDRAnimationChannelSetTargetPath(copy, createPath(channel, node).get());
-    ZDRAnimationChannelSetAnimation(copy, animation);
+    if (auto simple = HBCast<ZDRSimpleAnimation>(animation))
+        ZDRAnimationChannelSetAnimation(copy, createWithKeys(simple).get());
+    else
+        ZDRAnimationChannelSetAnimation(copy, animation);
     return copy;
 }
 
@@ -111,7 +137,8 @@ void AnimationArchiver::add(const ZDRAnimationNode* node) const
     ZDRAnimation* animation = node->animation;
     if (auto group = HBCast<ZDRAnimationGroup>(animation)) {
         ZDRLibraryAddEntry(library, createGroup(group, node).get());
-    } else if (HBCast<ZDRKeyframedAnimation>(animation) && node->channel) {
+    } else if ((HBCast<ZDRKeyframedAnimation>(animation) || HBCast<ZDRSimpleAnimation>(animation))
+        && node->channel) {
         auto wrapper = ZDRAnimationGroupCreate();
         wrapper->channels->append(createChannel(node->channel, animation, node));
         ZDRLibraryAddEntry(library, wrapper.get());

@@ -90,6 +90,34 @@ TEST(VORScene, ComesBackFromAFileAsItWasSet)
         expectNear(shown->convertPositionToNode({0, 0, 0}, nullptr), {6, -1, 0});
 }
 
+TEST(VORScene, SavesWhatMovesOnItsClock)
+{
+    TemporaryFolder folder;
+    auto file = HBURLCreateWithFileSystemPath(folder / "windmill.zdr");
+    auto scene = VORScene::scene();
+    scene->rootNode()->addChildNode(makeNode("sail"_hb));
+    auto turn = HCBasicAnimationCreate("position.x"_hb);
+    turn->toValue = HBNumberCreate(8);
+    turn->byValue = HBNumberCreate(6);
+    turn->duration = 4;
+    turn->autoreverses = true;
+    turn->usesSceneTimeBase = true;
+    scene->rootNode()->childNodeWithName("sail"_hb)->addAnimation(turn);
+    LogLines log;
+    EXPECT_TRUE(scene->writeToURL(file));
+    EXPECT_TRUE(log.take().empty());
+
+    scene = VORScene::sceneWithURL(file);
+    auto renderer = VORRenderer::offscreenRendererWithSize({16, 16});
+    renderer->setScene(scene);
+    auto sail = scene->rootNode()->childNodeWithName("sail"_hb);
+    for (auto [time, x] : {std::pair(1, 3.5), {4, 8}, {6, 5}}) {
+        renderer->setCurrentTime(time);
+        renderer->render();
+        EXPECT_NEAR(sail->presentationNode()->position().x, x, 1e-6) << time;
+    }
+}
+
 TEST(VORScene, SaysWhyThereIsNone)
 {
     LogLines log;
