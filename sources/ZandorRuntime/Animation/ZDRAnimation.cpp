@@ -442,6 +442,8 @@ HBRef<HBMutableDictionary> ZDRAnimationCreatePropertyList(
         list->set("fillMode"_hb, HBNumberCreate(mask));
     if (animation->timeOffset != 0)
         list->set("timeOffset"_hb, HBNumberCreate(animation->timeOffset));
+    if (animation->beginTime != 0)
+        list->set("beginTime"_hb, HBNumberCreate(animation->beginTime));
     return list;
 }
 
@@ -464,6 +466,7 @@ bool ZDRAnimationInitWithPropertyList(
     if (HBNumberGet(list->get("fillMode"_hb), &number))
         ZDRAnimationSetFillModeMask(animation, uint16_t(number & kZDRFillModeBoth));
     HBNumberGet(list->get("timeOffset"_hb), &animation->timeOffset);
+    HBNumberGet(list->get("beginTime"_hb), &animation->beginTime);
     return true;
 }
 

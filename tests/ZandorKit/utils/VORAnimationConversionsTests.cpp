@@ -32,13 +32,13 @@ struct VORAnimationsOfDocuments : testing::Test {
     {
         return source->entryWithIdentifier<HCAnimation>(name);
     }
-    // Seconds after the last flush.
+    // Seconds of the scene, and after the last flush.
     void showAt(double time)
     {
         auto shown = scene->sceneRef();
         ZDREntityLockScene lock(shown);
         ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(shown));
-        ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(shown), start + time, 0);
+        ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(shown), start + time, time);
     }
     void play(const HBRef<HCAnimation>& animation, std::initializer_list<HBRef<VORNode>> targets)
     {
@@ -85,6 +85,11 @@ TEST_F(VORAnimationsOfDocuments, PlayOnAnyOtherNode)
         node("gate"_hb)->removeAllAnimations();
         VORTransaction::flush();
     }
+    // In the time of the scene it is saved where it plays.
+    scene->addSceneAnimation(animation("open"_hb), "test"_hb, node("gate"_hb));
+    saveAndLoad();
+    showAt(0.25);
+    EXPECT_NEAR(placeOf(node("gate"_hb)).x, 0.81, 0.05);
 }
 
 // Animations inside others have no duration of their own.
