@@ -14,9 +14,10 @@ enum class HBLockPlace : int {
     View = 30,
     Renderer = 40,
     Refinement = 50,
-    Flush = 60,    // the read side of frames, the write side of a flush
-    Scene = 70,    // several at once are allowed
-    SceneEnd = 75, // a scene is taken apart, and others wait until it has gone
+    Flush = 60,         // the read side of frames, the write side of a flush
+    Scene = 70,         // several at once are allowed
+    SceneEnd = 75,      // a scene is taken apart, and others wait until it has gone
+    GeometryNodes = 78, // those that show a geometry hear of its changes under it
     ResourceCommands = 80,
     ResourceResidency = 85,
     ImageBitmaps = 90, // pictures are decoded under it

@@ -36,15 +36,26 @@ private:
     const bool isTaken;
 };
 
-// Gives the values of the scene their state at the time of the frame.
-static HBRef<ZDRAnimationManager> animate(
-    ZDRScene* scene, double systemTime, double sceneTime, ZDRRendererContextStats* stats)
+// Gives the values of the scene their state at the time of the frame. True while they change with
+// the system time.
+static bool animate(ZDRScene* scene, double systemTime, double sceneTime,
+    std::vector<HBRef<ZDRAnimationManager>>* managers)
+{
+    bool changes = false;
+    ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(scene));
+    if (HBRef<ZDRAnimationManager> animations = ZDRSceneGetAnimationManager(scene)) {
+        ZDRAnimationManagerApply(animations, systemTime, sceneTime);
+        changes = ZDRAnimationManagerNeedsRedraw(animations);
+        managers->push_back(std::move(animations));
+    }
+    return ZDRAnimationManagerApplyForScene(scene, systemTime, managers) || changes;
+}
+
+static bool prepare(ZDRScene* scene, double systemTime, double sceneTime, VORRendererFrame* frame,
+    ZDRRendererContextStats* stats)
 {
     double start = HBClockNow();
-    ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(scene));
-    HBRef<ZDRAnimationManager> animations = ZDRSceneGetAnimationManager(scene);
-    if (animations)
-        ZDRAnimationManagerApply(animations, systemTime, sceneTime);
+    bool changes = animate(scene, systemTime, sceneTime, &frame->animations);
     double animated = HBClockNow();
     if (ZDRConstraintManager* constraints = ZDRSceneGetControllerManager(scene))
         ZDRConstraintManagerApply(constraints);
@@ -52,7 +63,7 @@ static HBRef<ZDRAnimationManager> animate(
     stats->cstrTime += HBClockNow() - animated;
     if (scene->deformerManager)
         ZDRFXDeformerManagerApply(scene->deformerManager);
-    return animations;
+    return changes;
 }
 
 // The mean of many pictures, each of which is moved by a part of a pixel. Only the last one is
@@ -109,8 +120,7 @@ VORRendererFrame VORRendererReserved::draw(HGLContext* glContext)
         glLoadIdentity();
     }
     VORRendererFrame frame;
-    frame.animations = animate(drawn, systemTime, sceneTime, &rendererContext->stats);
-    isAnimating = frame.animations && ZDRAnimationManagerNeedsRedraw(frame.animations);
+    isAnimating = prepare(drawn, systemTime, sceneTime, &frame, &rendererContext->stats);
 
     bool isRefined = !isPrivate && isJitteringEnabled && ZDRFXJitteringSupported(context);
     if (isRefined)
@@ -130,8 +140,8 @@ VORRendererFrame VORRendererReserved::draw(HGLContext* glContext)
 
 void VORRendererReserved::finish(const VORRendererFrame& frame)
 {
-    if (frame.animations)
-        ZDRAnimationManagerTriggerCallbacks(frame.animations);
+    for (ZDRAnimationManager* animations : frame.animations)
+        ZDRAnimationManagerTriggerCallbacks(animations);
     if (frame.pointOfView)
         adoptPointOfView(frame.pointOfView);
 }
@@ -187,11 +197,10 @@ void VORRenderer::evaluateAnimationsAtSystemTime(double time)
     if (!scene)
         return;
     ZDREntityLockScene sceneLock(scene);
-    ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(scene));
-    if (HBRef<ZDRAnimationManager> animations = ZDRSceneGetAnimationManager(scene)) {
-        ZDRAnimationManagerApply(animations, time, own.sceneTime);
+    std::vector<HBRef<ZDRAnimationManager>> managers;
+    animate(scene, time, own.sceneTime, &managers);
+    for (ZDRAnimationManager* animations : managers)
         ZDRAnimationManagerTriggerCallbacks(animations);
-    }
 }
 
 // The clock of the scene

@@ -28,8 +28,8 @@ enum : uint32_t {
 
 // What is left to do after a frame, when its locks have been given back.
 struct VORRendererFrame {
-    HBRef<ZDRAnimationManager> animations; // whose delegates are to be told
-    HBRef<ZDRNode> pointOfView;            // that the engine has looked from
+    std::vector<HBRef<ZDRAnimationManager>> animations; // whose delegates are to be told
+    HBRef<ZDRNode> pointOfView;                         // that the engine has looked from
 };
 
 // Locks are taken in this order: GL context, renderer, flush (to read), scene.

@@ -6,7 +6,7 @@
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Animation/ZDRTransactionAnimations.h"
-#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
@@ -243,6 +243,16 @@ static bool isInStack(const ZDRAnimationNode* node)
 
 // Adding
 
+// Whatever shows the object moves it in its frames.
+static void tellOtherScenes(const ZDRAnimationManager* manager, const HBObject* object)
+{
+    for (ZDRScene* scene : ZDRCopyOtherScenes(object, manager->sceneID)) {
+        std::vector<uint64_t>& known = scene->animatingSceneIDs;
+        if (std::ranges::find(known, manager->sceneID) == known.end())
+            known.push_back(manager->sceneID);
+    }
+}
+
 static void enterNode(
     ZDRAnimationManager* manager, ZDRAnimationNode* node, HBObject* object, HBString* key)
 {
@@ -253,6 +263,7 @@ static void enterNode(
     if (!scene || ZDRGetSceneID(scene) != manager->sceneID)
         animated.object = object;
     animated.nodes.set(key, node);
+    tellOtherScenes(manager, object);
     if (!ZDRAnimationGetIsSceneTimeBased(node->animation) && isInStack(node))
         ZDRTransactionAddAnimationNode(node);
 }
@@ -324,9 +335,31 @@ static void takeOutWithMembers(ZDRAnimationManager* manager, ZDRAnimationNode* n
         takeOutWithMembers(manager, child);
 }
 
+// What has been replaced or is over stays in its stack until the next callbacks. By then the object
+// would get a model value back that another scene may have changed.
+static void takeOutPendingNodes(ZDRAnimationManager* manager, const HBObject* object)
+{
+    if (manager->stacks.empty())
+        return;
+    std::vector<HBRef<ZDRAnimationNode>> nodes = manager->calledNodes;
+    {
+        std::lock_guard lock(manager->eventMutex);
+        nodes.insert(nodes.end(), manager->pendingNodes.begin(), manager->pendingNodes.end());
+    }
+    for (ZDRAnimationNode* node : nodes) {
+        const ZDRAnimationNode* root = node;
+        while (root->parent)
+            root = root->parent;
+        if (root->object == object && node->flags & kZDRAnimationNodeRemovalPending)
+            ZDRAnimationManagerTakeNodeOut(manager, node);
+    }
+}
+
 void ZDRAnimationManagerRemoveAnimationsForObject(
     ZDRAnimationManager* manager, HBObject* object, bool leavesScene)
 {
+    if (leavesScene)
+        takeOutPendingNodes(manager, object);
     auto animated = manager->animatedObjects.find(object);
     if (!animated)
         return;

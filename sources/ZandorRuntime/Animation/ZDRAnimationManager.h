@@ -42,7 +42,9 @@ struct ZDRAnimationManager : HBObject {
 
     HBMutex eventMutex{"animation events"}; // guards the list of nodes with pending events
     std::vector<HBRef<ZDRAnimationNode>> pendingNodes;
-    std::vector<ZDRDueAnimationEvent> dueEvents; // of the walk that is under way
+    std::vector<HBRef<ZDRAnimationNode>> calledNodes; // those whose events are being called
+    int32_t callCount = 0;                            // on how many threads
+    std::vector<ZDRDueAnimationEvent> dueEvents;      // of the walk that is under way
 
     // Callbacks may change the stacks while a frame walks over them. So it walks over a list, which
     // is made anew after a change. What has left meanwhile stays in memory until the walk is over.
@@ -119,6 +121,10 @@ void ZDRAnimationManagerSetSystemTime(ZDRAnimationManager* manager, double secon
 // into the objects. The system time is that of HBClockNow. True when a value was written by an
 // animation.
 bool ZDRAnimationManagerApply(ZDRAnimationManager* manager, double systemTime, double sceneTime);
+// In a frame of the scene: moves what others share with it and animate, since nobody may draw them.
+// Adds their managers, for the callbacks. True while something changes with the system time.
+bool ZDRAnimationManagerApplyForScene(
+    ZDRScene* scene, double systemTime, std::vector<HBRef<ZDRAnimationManager>>* managers);
 // Only what drives one value, between frames: no animation starts or ends by it.
 bool ZDRAnimationManagerApplyAnimationsForTarget(
     ZDRAnimationManager* manager, ZDRModelTarget* target);

@@ -179,7 +179,7 @@ void ZDRAnimationManagerTriggerCallbacks(ZDRAnimationManager* manager)
     if (!hasPendingNodes(manager))
         return;
     HBRef<ZDRAnimationManager> kept = manager;
-    std::vector<HBRef<ZDRAnimationNode>> nodes; // released without the lock
+    std::vector<HBRef<ZDRAnimationNode>> nodes, called; // released without the lock
     SceneLock lock(manager->sceneID);
     // Another thread may be destroying the scene right now, and empties the manager. Transactions
     // hear of it when that ends, too.
@@ -189,6 +189,10 @@ void ZDRAnimationManagerTriggerCallbacks(ZDRAnimationManager* manager)
         std::lock_guard eventLock(manager->eventMutex);
         nodes.swap(manager->pendingNodes);
     }
+    manager->calledNodes.insert(manager->calledNodes.end(), nodes.begin(), nodes.end());
+    manager->callCount++;
     for (ZDRAnimationNode* node : nodes)
         EventCalls{manager, node, lock}.call();
+    if (!--manager->callCount)
+        called.swap(manager->calledNodes);
 }

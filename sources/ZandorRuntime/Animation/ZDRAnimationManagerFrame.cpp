@@ -3,6 +3,7 @@
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
@@ -391,6 +392,60 @@ bool ZDRAnimationManagerApply(ZDRAnimationManager* manager, double systemTime, d
             updateTime(manager, node); // groups are in no stack
     });
     return changed;
+}
+
+// The animations of what is also in that scene.
+static std::vector<HBRef<ZDRAnimationNode>> copyNodesInScene(
+    const ZDRAnimationManager* manager, uint64_t sceneID)
+{
+    std::vector<HBRef<ZDRAnimationNode>> nodes;
+    for (auto [object, animated] : manager->animatedObjects) {
+        if (!HBTypeIsZDREntity(object) || !ZDRIsInScene(static_cast<ZDREntity*>(object), sceneID))
+            continue;
+        for (auto [key, node] : animated.nodes)
+            nodes.push_back(node);
+    }
+    return nodes;
+}
+
+// True while it changes with the system's time.
+static bool applyNode(ZDRAnimationManager* manager, ZDRAnimationNode* node)
+{
+    bool changes = false;
+    if (HBRef<ZDRAnimationStack> stack = node->stack) {
+        applyStack(manager, stack);
+        changes = !stack->constant;
+    }
+    for (size_t i = 0; i < node->children.size(); i++)
+        changes |= applyNode(manager, HBRef(node->children[i]).get());
+    if (manager->groupNodes.contains(node))
+        changes |= updateTime(manager, node);
+    return changes;
+}
+
+bool ZDRAnimationManagerApplyForScene(
+    ZDRScene* scene, double systemTime, std::vector<HBRef<ZDRAnimationManager>>* managers)
+{
+    bool changes = false;
+    for (uint64_t sceneID : std::exchange(scene->animatingSceneIDs, {})) {
+        auto other = ZDRSceneGetSceneWithSceneID(sceneID);
+        HBRef<ZDRAnimationManager> manager = other ? ZDRSceneGetAnimationManager(other) : nullptr;
+        if (!manager)
+            continue;
+        auto nodes = copyNodesInScene(manager, ZDRGetSceneID(scene));
+        if (nodes.empty())
+            continue;
+        scene->animatingSceneIDs.push_back(sceneID);
+        ZDRModelValueStoragePrepareNextFrame(manager->modelValueStorage);
+        manager->frame++;
+        manager->frameTime = manager->systemTime = systemTime;
+        walk(manager, [&] {
+            for (ZDRAnimationNode* node : nodes)
+                changes |= applyNode(manager, node);
+        });
+        managers->push_back(std::move(manager));
+    }
+    return changes;
 }
 
 bool ZDRAnimationManagerApplyAnimationsForTarget(

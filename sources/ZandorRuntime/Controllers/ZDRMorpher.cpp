@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRMeshNormals.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 
@@ -97,12 +98,9 @@ ZDRMorph* ZDRMorpherGetMorph(const ZDRMorpher* morpher)
 
 void ZDRMorpherSetMorph(ZDRMorpher* morpher, ZDRMorph* morph)
 {
-    uint64_t sceneID = ZDRGetSceneID(morpher);
     HBRef<ZDRMorph> old = std::exchange(morpher->morph, morph);
-    if (sceneID && old)
-        ZDRSetSceneID(old, 0);
-    if (sceneID && morph)
-        ZDRSetSceneID(morph, sceneID);
+    ZDRSetIsInScenesOf(morpher, old, false);
+    ZDRSetIsInScenesOf(morpher, morph, true);
     morpher->changeCount = 0;
 }
 
@@ -113,12 +111,10 @@ static HBRef<HBString> copyDescription(const HBObject*)
     return "<ZDRMorpher>"_hb;
 }
 
-static void setSceneID(HBObject* object, uint64_t sceneID)
+static void setSceneID(HBObject* object, uint64_t sceneID, bool isIn)
 {
-    auto morpher = static_cast<ZDRMorpher*>(object);
-    morpher->sceneID = sceneID;
-    if (morpher->morph)
-        ZDRSetSceneID(morpher->morph, sceneID);
+    if (ZDRMorph* morph = static_cast<ZDRMorpher*>(object)->morph)
+        ZDRSetIsInScene(morph, sceneID, isIn);
 }
 
 static HBObject* searchByID(HBObject* object, HBObject* identifier)

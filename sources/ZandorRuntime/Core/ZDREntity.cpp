@@ -14,7 +14,9 @@
 
 static void finalize(HBObject* object)
 {
-    ZDREntityRemoveAllAnimations(static_cast<ZDREntity*>(object));
+    auto entity = static_cast<ZDREntity*>(object);
+    ZDREntityRemoveAllAnimations(entity);
+    ZDREntityForgetScenes(entity);
 }
 
 static constexpr ZDRProtocolWords protocols{
@@ -208,52 +210,6 @@ HBObject* ZDREntityGetValueForKey(const ZDREntity* entity, const HBString* key)
 void ZDREntitySetValueForKey(ZDREntity* entity, HBString* key, HBObject* value)
 {
     ZDREntityGetSubAttributeDictionary(entity, kCustomValuesKey, true)->set(key, value);
-}
-
-// Scene membership
-
-uint64_t ZDRGetSceneID(const ZDREntity* entity)
-{
-    return entity->sceneID.load(std::memory_order_relaxed);
-}
-
-HBRef<ZDRScene> ZDRGetScene(const HBObject* object)
-{
-    auto entity = HBCast<ZDREntity>(object);
-    uint64_t sceneID = entity ? ZDRGetSceneID(entity) : 0;
-    return sceneID && HBTypeIsZDREntity(entity) ? ZDRSceneGetSceneWithSceneID(sceneID) : nullptr;
-}
-
-// Whether the entity's scene changes now that one more place holds it, or one less.
-static bool countAttachment(ZDREntity* entity, uint64_t sceneID)
-{
-    uint64_t current = ZDRGetSceneID(entity);
-    if (sceneID) {
-        entity->sceneAttachCount++;
-        return current != sceneID;
-    }
-    if (!current)
-        return false;
-    return !entity->sceneAttachCount || !--entity->sceneAttachCount;
-}
-
-void ZDRSetSceneID(ZDREntity* entity, uint64_t sceneID)
-{
-    if (!countAttachment(entity, sceneID))
-        return;
-    if (auto scene = ZDRSceneGetSceneWithSceneID(ZDRGetSceneID(entity)))
-        ZDREntityRemoveAnimationsFromScene(entity, scene);
-
-    const ZDRProtocolWords* words = entity->objectClass()->protocols;
-    if (words && words->setSceneID)
-        words->setSceneID(entity, sceneID);
-    else
-        entity->sceneID = sceneID;
-
-    if (!ZDREntityGetAnimations(entity))
-        return;
-    if (auto scene = ZDRSceneGetSceneWithSceneID(sceneID))
-        ZDREntityAddAnimationsIntoScene(entity, scene);
 }
 
 // Shader modifiers

@@ -7,7 +7,7 @@
 #include "ZandorRuntime/Core/ZDRMeshInternal.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
-#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 
@@ -107,14 +107,13 @@ bool ZDRGeometryGetBoundingSphere(HBObject* object, bool flag, ZDRSphere* sphere
 }
 
 // Materials and levels of detail are in the scenes of the geometry.
-void ZDRGeometrySetSceneID(HBObject* object, uint64_t sceneID)
+void ZDRGeometrySetSceneID(HBObject* object, uint64_t sceneID, bool isIn)
 {
     auto geometry = static_cast<ZDRGeometry*>(object);
-    geometry->sceneID = sceneID;
     for (ZDRMaterial* material : HBEach<ZDRMaterial>(geometry->materials))
-        ZDRSetSceneID(material, sceneID);
+        ZDRSetIsInScene(material, sceneID, isIn);
     forEachLevel(
-        geometry->levelsOfDetail, [sceneID](ZDRLOD* level) { ZDRSetSceneID(level, sceneID); });
+        geometry->levelsOfDetail, [=](ZDRLOD* level) { ZDRSetIsInScene(level, sceneID, isIn); });
 }
 
 HBObject* ZDRGeometrySearchByID(HBObject* object, HBObject* identifier)
@@ -191,16 +190,13 @@ HBRef<ZDRGeometry> ZDRGeometryCreateCopy(ZDRGeometry* geometry)
 
 static void copyMaterials(const ZDRGeometry* source, ZDRGeometry* destination)
 {
-    uint64_t sceneID = ZDRGetSceneID(destination);
     HBRef<HBArray> old = destination->materials;
     destination->materials = HBArrayCreateMutableCopy(source->materials);
     destination->bindInfos = HBArrayCreateMutableCopy(source->bindInfos);
-    if (!sceneID)
-        return;
     for (ZDRMaterial* material : HBEach<ZDRMaterial>(destination->materials))
-        ZDRSetSceneID(material, sceneID);
+        ZDRSetIsInScenesOf(destination, material, true);
     for (ZDRMaterial* material : HBEach<ZDRMaterial>(old))
-        ZDRSetSceneID(material, 0);
+        ZDRSetIsInScenesOf(destination, material, false);
 }
 
 void ZDRGeometryCopy(ZDRGeometry* source, ZDRGeometry* destination)
@@ -228,10 +224,24 @@ void ZDRGeometrySetName(ZDRGeometry* geometry, HBString* name)
     ZDREntitySetName(geometry, name);
 }
 
-// The nodes that show the geometry
+// The nodes that show the geometry. They end on any thread, whatever that has locked.
+
+static constinit HBRecursiveMutex nodesMutex{"nodes of geometries", HBLockPlace::GeometryNodes};
+
+// Those in scenes have the lock of the geometry. The others are changed in flushes alone.
+template <class Block> static void forEachNode(const ZDRGeometry* geometry, Block&& block)
+{
+    bool reachesAll = !ZDRGetSceneID(geometry) || ZDRTransactionIsFlushingHere();
+    std::lock_guard lock(nodesMutex);
+    for (auto [node, count] : geometry->trackedNodes) {
+        if (reachesAll || ZDRGetSceneID(node))
+            block(node);
+    }
+}
 
 void ZDRGeometryTrackNode(ZDRGeometry* geometry, ZDRNode* node)
 {
+    std::lock_guard lock(nodesMutex);
     // Counted, since a node can show a geometry both as its own and as a level of detail.
     if (!geometry->trackedNodes[node]++)
         trackNodeInLevels(geometry->levelsOfDetail, node, true);
@@ -239,6 +249,7 @@ void ZDRGeometryTrackNode(ZDRGeometry* geometry, ZDRNode* node)
 
 void ZDRGeometryUntrackNode(ZDRGeometry* geometry, ZDRNode* node)
 {
+    std::lock_guard lock(nodesMutex);
     uint32_t* count = geometry->trackedNodes.find(node);
     if (!count || --*count)
         return;
@@ -248,14 +259,12 @@ void ZDRGeometryUntrackNode(ZDRGeometry* geometry, ZDRNode* node)
 
 void ZDRNotifyGeometryDidChange(ZDRGeometry* geometry)
 {
-    for (auto [node, count] : geometry->trackedNodes)
-        ZDRNodeGeometryDidUpdate(node);
+    forEachNode(geometry, ZDRNodeGeometryDidUpdate);
 }
 
 void ZDRGeometryBoundingBoxDidUpdate(ZDRGeometry* geometry)
 {
-    for (auto [node, count] : geometry->trackedNodes)
-        ZDRNodeBoundingBoxDidUpdate(node);
+    forEachNode(geometry, ZDRNodeBoundingBoxDidUpdate);
 }
 
 static void materialsDidChange(ZDRGeometry* geometry)
@@ -329,18 +338,6 @@ int64_t ZDRGeometryGetIndexOfMaterial(const ZDRGeometry* geometry, const ZDRMate
     return geometry->materials->indexOfIdentical(material);
 }
 
-static void joinScene(const ZDRGeometry* geometry, ZDREntity* entity)
-{
-    if (uint64_t sceneID = ZDRGetSceneID(geometry))
-        ZDRSetSceneID(entity, sceneID);
-}
-
-static void leaveScene(const ZDRGeometry* geometry, ZDREntity* entity)
-{
-    if (ZDRGetSceneID(geometry))
-        ZDRSetSceneID(entity, 0);
-}
-
 // Materials can be appended without a bind info. Those before `count` get the default one, so that
 // each bind info stands at the place of its material.
 static void fillBindInfos(ZDRGeometry* geometry, int64_t count)
@@ -376,7 +373,7 @@ void ZDRGeometryAppendMaterialWithBindInfo(
         geometry->bindInfos->append(bindInfo);
     }
     geometry->materials->append(material);
-    joinScene(geometry, material);
+    ZDRSetIsInScenesOf(geometry, material, true);
     materialsDidChange(geometry);
 }
 
@@ -390,7 +387,7 @@ void ZDRGeometryInsertMaterialWithBindInfoAtIndex(ZDRGeometry* geometry, ZDRMate
     fillBindInfos(geometry, index);
     geometry->bindInfos->insert(index, orDefault(bindInfo).get());
     geometry->materials->insert(index, material);
-    joinScene(geometry, material);
+    ZDRSetIsInScenesOf(geometry, material, true);
     materialsDidChange(geometry);
 }
 
@@ -409,8 +406,8 @@ void ZDRGeometryReplaceMaterialAndBindInfoAtIndex(ZDRGeometry* geometry, ZDRMate
     fillBindInfos(geometry, index + 1);
     geometry->bindInfos->replace(index, orDefault(bindInfo).get());
     geometry->materials->replace(index, material);
-    joinScene(geometry, material);
-    leaveScene(geometry, old);
+    ZDRSetIsInScenesOf(geometry, material, true);
+    ZDRSetIsInScenesOf(geometry, old, false);
     materialsDidChange(geometry);
 }
 
@@ -418,7 +415,7 @@ void ZDRGeometryRemoveMaterialAndBindInfoAtIndex(ZDRGeometry* geometry, int64_t 
 {
     if (!hasMaterialAt(geometry, index))
         return;
-    leaveScene(geometry, ZDRGeometryGetMaterialAtIndex(geometry, index));
+    ZDRSetIsInScenesOf(geometry, ZDRGeometryGetMaterialAtIndex(geometry, index), false);
     geometry->materials->remove(index);
     geometry->bindInfos->remove(index);
     materialsDidChange(geometry);
@@ -438,9 +435,9 @@ ZDRMaterial* ZDRGeometryGetOverrideMaterial(const ZDRGeometry* geometry)
 
 void ZDRGeometrySetOverrideMaterial(ZDRGeometry* geometry, ZDRMaterial* material)
 {
+    ZDRSetIsInScenesOf(geometry, geometry->overrideMaterial, false);
     geometry->overrideMaterial = material;
-    if (material)
-        joinScene(geometry, material);
+    ZDRSetIsInScenesOf(geometry, material, true);
     ZDRGeometryShadingDidUpdate(geometry);
 }
 
@@ -491,11 +488,9 @@ void ZDRGeometrySetLOD(ZDRGeometry* geometry, HBArray* levels)
         return;
     }
     HBRef<HBArray> old = std::exchange(geometry->levelsOfDetail, levels);
-    uint64_t sceneID = ZDRGetSceneID(geometry);
-    if (sceneID) {
-        forEachLevel(levels, [sceneID](ZDRLOD* level) { ZDRSetSceneID(level, sceneID); });
-        forEachLevel(old, [](ZDRLOD* level) { ZDRSetSceneID(level, 0); });
-    }
+    forEachLevel(levels, [=](ZDRLOD* level) { ZDRSetIsInScenesOf(geometry, level, true); });
+    forEachLevel(old, [=](ZDRLOD* level) { ZDRSetIsInScenesOf(geometry, level, false); });
+    std::lock_guard lock(nodesMutex);
     for (auto [node, count] : geometry->trackedNodes) {
         trackNodeInLevels(levels, node, true);
         trackNodeInLevels(old, node, false);

@@ -17,7 +17,7 @@ HBRef<HBArray> ZDRGeometryCopyInstanceVariables(HBObject* geometry);
 bool ZDRGeometryGetBoundingBox(
     HBObject* geometry, bool flag, ZDRVector3* minimum, ZDRVector3* maximum);
 bool ZDRGeometryGetBoundingSphere(HBObject* geometry, bool flag, ZDRSphere* sphere);
-void ZDRGeometrySetSceneID(HBObject* geometry, uint64_t sceneID);
+void ZDRGeometrySetSceneID(HBObject* geometry, uint64_t sceneID, bool isIn);
 HBObject* ZDRGeometrySearchByID(HBObject* geometry, HBObject* identifier);
 bool ZDRGeometryInitWithPropertyList(
     HBObject* geometry, HBObject* list, HBDictionary* options, HBRef<HBError>* error);

@@ -1,6 +1,7 @@
 #include "ZandorRuntime/Core/ZDRLOD.h"
 
 #include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 
 static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 {
@@ -14,12 +15,10 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 }
 
 // The geometry joins and leaves scenes together with the one that it stands in for.
-static void setSceneID(HBObject* object, uint64_t sceneID)
+static void setSceneID(HBObject* object, uint64_t sceneID, bool isIn)
 {
-    auto lod = static_cast<ZDRLOD*>(object);
-    lod->sceneID = sceneID;
-    if (lod->geometry)
-        ZDRSetSceneID(lod->geometry, sceneID);
+    if (ZDRGeometry* geometry = static_cast<ZDRLOD*>(object)->geometry)
+        ZDRSetIsInScene(geometry, sceneID, isIn);
 }
 
 static constexpr ZDRProtocolWords protocols{

@@ -307,7 +307,7 @@ void ZDRLightSetCastShadow(ZDRLight* light, bool flag)
         return;
     light->castShadow = flag;
     postEvent(light, kZDRPipelineEventLight);
-    ZDRSceneInvalidatePasses(ZDRGetScene(light).get());
+    ZDRSceneInvalidatePasses(ZDRGetScene(light).get(), light);
 }
 
 const ZDRColor4& ZDRLightGetShadowColor(const ZDRLight* light)

@@ -333,7 +333,7 @@ static void insert(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
     uint64_t sceneID = ZDRGetSceneID(parent);
     if (!sceneID && !ZDRGetSceneID(child))
         return;
-    ZDRSetSceneID(child, sceneID);
+    ZDRNodeMoveToScene(child, sceneID);
     ZDRNodeUpdateVisibility(child, ZDRNodeAppearance::Shown);
 }
 

@@ -42,12 +42,11 @@ static void setAttachment(ZDRNode* node, HBString* key, ZDRNodeFlag flag, HBObje
 static void setEntityAttachment(ZDRNode* node, HBString* key, ZDRNodeFlag flag, ZDREntity* value)
 {
     HBRef<ZDREntity> old = attachment<ZDREntity>(node, key, flag);
-    uint64_t sceneID = ZDRGetSceneID(node);
-    if (sceneID && old && old != value)
-        ZDRSetSceneID(old, 0);
+    if (old != value)
+        ZDRSetIsInScenesOf(node, old, false);
     setAttachment(node, key, flag, value);
-    if (sceneID && value && old != value)
-        ZDRSetSceneID(value, sceneID);
+    if (old != value)
+        ZDRSetIsInScenesOf(node, value, true);
 }
 
 ZDRLight* ZDRNodeGetLight(const ZDRNode* node)
@@ -196,20 +195,17 @@ ZDRGeometry* ZDRNodeGetFloor(const ZDRNode* node)
 void ZDRNodeSetGeometry(ZDRNode* node, ZDRGeometry* geometry)
 {
     HBRef<ZDRGeometry> old = std::exchange(node->geometry, geometry);
-    uint64_t sceneID = ZDRGetSceneID(node);
     if (old) {
         ZDRGeometryUntrackNode(old, node);
-        if (sceneID)
-            ZDRSetSceneID(old, 0);
+        ZDRSetIsInScenesOf(node, old, false);
     }
-    if (geometry)
-        ZDRGeometryTrackNode(geometry, node);
-    if (sceneID) {
+    if (ZDRGetSceneID(node)) {
         ZDRNotificationCenterPostNotification(ZDRNotificationCenterGetSharedInstance(),
             kZDRNotificationEntityAttributeDidChange, node, kZDRGeometryKey);
-        if (geometry)
-            ZDRSetSceneID(geometry, sceneID);
     }
+    ZDRSetIsInScenesOf(node, geometry, true);
+    if (geometry) // which tells its nodes of changes under the lock of its scenes
+        ZDRGeometryTrackNode(geometry, node);
 
     bool isFloor = HBCast<ZDRFloor>(geometry) != nullptr;
     if (isFloor || node->flags & kZDRNodeHasFloor)
@@ -307,8 +303,16 @@ void ZDRNodeRegisterWithScene(ZDRNode* node, ZDRScene* scene)
         ZDRSceneRegisterNodeFilters(scene, node);
 }
 
+void ZDRNodeMoveToScene(ZDRNode* node, uint64_t sceneID)
+{
+    if (ZDRGetSceneID(node))
+        ZDRSetSceneID(node, 0);
+    if (sceneID)
+        ZDRSetSceneID(node, sceneID);
+}
+
 // Geometry and attachments join and leave the scene with their node.
-static void passOnSceneID(ZDRNode* node, uint64_t sceneID)
+static void passOnScene(ZDRNode* node, uint64_t sceneID, bool isIn)
 {
     std::vector<HBRef<ZDREntity>> attached;
     if (node->attributes) {
@@ -318,9 +322,13 @@ static void passOnSceneID(ZDRNode* node, uint64_t sceneID)
         }
     }
     for (ZDREntity* entity : attached)
-        ZDRSetSceneID(entity, sceneID);
-    if (node->geometry)
-        ZDRSetSceneID(node->geometry, sceneID);
+        ZDRSetIsInScene(entity, sceneID, isIn);
+    if (!node->geometry)
+        return;
+    // It may have changed while the node was outside of all scenes.
+    if (isIn && ZDRGetSceneID(node->geometry))
+        ZDRNodeMarkBoxesDirty(node, true);
+    ZDRSetIsInScene(node->geometry, sceneID, isIn);
 }
 
 // Animations of other nodes may drive this one.
@@ -331,23 +339,23 @@ static void setIsAway(const ZDRScene* scene, const ZDRNode* node, bool isAway)
     ZDRModelValueStorageSetIsAway(storage, node->transforms, isAway);
 }
 
-void ZDRNodeSetSceneID(HBObject* object, uint64_t sceneID)
+void ZDRNodeSetSceneID(HBObject* object, uint64_t sceneID, bool isIn)
 {
     auto node = static_cast<ZDRNode*>(object);
-    if (auto oldScene = ZDRGetScene(node)) {
-        setIsAway(oldScene, node, true); // which may show the node again
-        ZDRSceneNodeWillBeRemoved(oldScene, node);
-    }
-    node->sceneID = sceneID;
-
-    auto scene = ZDRGetScene(node);
-    if (scene) {
+    auto scene = ZDRSceneGetSceneWithSceneID(sceneID);
+    if (scene && isIn) {
         setIsAway(scene, node, false);
         ZDRNodeRegisterWithScene(node, scene);
+    } else if (scene) {
+        setIsAway(scene, node, true); // which may show the node again
+        ZDRSceneNodeWillBeRemoved(scene, node);
     }
-    passOnSceneID(node, sceneID);
+    if (!isIn)
+        node->sceneID = 0;
+
+    passOnScene(node, sceneID, isIn);
     for (ZDRNode* child = node->firstChild; child; child = child->nextSibling)
-        ZDRSetSceneID(child, sceneID);
-    if (scene && !node->parent)
+        ZDRSetIsInScene(child, sceneID, isIn);
+    if (scene && isIn && !node->parent)
         ZDRNodeUpdateVisibility(node, ZDRNodeAppearance::Shown);
 }

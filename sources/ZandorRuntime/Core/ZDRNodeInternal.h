@@ -19,6 +19,9 @@ void ZDRNodeMarkBoxesDirty(ZDRNode* node, bool includeLocal);
 enum class ZDRNodeAppearance { Hidden, Shown, ShownAgain };
 void ZDRNodeUpdateVisibility(ZDRNode* node, ZDRNodeAppearance appearance);
 
+// A node is in one scene at most, and leaves the one where it is. 0 stands for none.
+void ZDRNodeMoveToScene(ZDRNode* node, uint64_t sceneID);
+
 // Hands the node's constraints and image filters to the scene.
 void ZDRNodeRegisterWithScene(ZDRNode* node, ZDRScene* scene);
 
@@ -32,7 +35,7 @@ void ZDRNodeResolveModelPath(HBObject* node, ZDRModelPath path, ZDRModelInfo* re
 bool ZDRNodeGetBoundingBox(
     HBObject* node, bool recursive, ZDRVector3* minimum, ZDRVector3* maximum);
 bool ZDRNodeGetBoundingSphere(HBObject* node, bool recursive, ZDRSphere* sphere);
-void ZDRNodeSetSceneID(HBObject* node, uint64_t sceneID);
+void ZDRNodeSetSceneID(HBObject* node, uint64_t sceneID, bool isIn);
 HBObject* ZDRNodeSearchByID(HBObject* node, HBObject* identifier);
 bool ZDRNodeInitWithPropertyList(
     HBObject* node, HBObject* list, HBDictionary* options, HBRef<HBError>* error);

@@ -4,7 +4,7 @@
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
-#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRNodeInternal.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
@@ -94,6 +94,12 @@ HBRef<ZDRScene> ZDRSceneGetSceneToLock(const ZDREntity* entity)
             if (RegisteredScene* entry = ZDRSceneRegistryGetSharedInstance().find(sceneID)) {
                 if (auto scene = retainIfAlive(*entry))
                     return scene;
+                // This thread has locked it together with others, and its end waits for that.
+                if (entry->scene && entry->scene->mutex.isHeld()) {
+                    if (entry->finalizer != std::thread::id())
+                        return entry->scene;
+                    continue; // its last reference has just gone
+                }
                 isEnding = true; // or is about to
             }
         }
@@ -125,17 +131,22 @@ static void initialize(HBObject* object)
     ZDRSceneRegistryGetSharedInstance().set(scene->sceneID, {scene, {}});
 }
 
-static void beginEnd(const ZDRScene* scene)
+static void beginEnd(ZDRScene* scene)
 {
+    {
+        std::lock_guard lock(registryMutex);
+        ZDRSceneRegistryGetSharedInstance()[scene->sceneID].finalizer = std::this_thread::get_id();
+    }
+    // What others show, too, is changed under the lock that they have together.
+    if (scene->mutex.isUnited())
+        scene->mutex.lock();
     if constexpr (kHBLockOrderIsChecked)
         HBLockOrderDidTryLock(endLabel);
     endingHereCount++;
     endingSceneCount++;
-    std::lock_guard lock(registryMutex);
-    ZDRSceneRegistryGetSharedInstance()[scene->sceneID].finalizer = std::this_thread::get_id();
 }
 
-static void completeEnd(const ZDRScene* scene)
+static void completeEnd(ZDRScene* scene)
 {
     {
         std::lock_guard lock(registryMutex);
@@ -147,6 +158,8 @@ static void completeEnd(const ZDRScene* scene)
         HBLockOrderWillUnlock(endLabel);
     endedSceneCount++;
     endedSceneCount.notify_all();
+    if (scene->mutex.isUnited())
+        scene->mutex.unlock();
 }
 
 static void finalize(HBObject* object)
@@ -196,7 +209,7 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
     });
 }
 
-static void setSceneID(HBObject*, uint64_t) { } // a scene keeps its own
+static void setSceneID(HBObject*, uint64_t, bool) { }
 
 static HBObject* searchByID(HBObject* object, HBObject* identifier)
 {
@@ -236,6 +249,12 @@ HBRef<ZDRScene> ZDRSceneCreate()
 }
 
 void ZDRSceneWillDie(ZDRScene*) { }
+
+void ZDRSceneShareLock(ZDRScene* scene, ZDRScene* other)
+{
+    std::scoped_lock lock(scene->mutex, other->mutex);
+    scene->mutex.unite(other->mutex);
+}
 
 static constinit thread_local int32_t lockCount = 0; // of all scenes
 
@@ -290,7 +309,7 @@ void ZDRSceneSetRootNode(ZDRScene* scene, ZDRNode* node)
                    "scene");
     ZDREnginePipelineReset(scene->enginePipeline);
     if (node)
-        ZDRSetSceneID(node, ZDRGetSceneID(scene));
+        ZDRNodeMoveToScene(node, ZDRGetSceneID(scene));
 }
 
 // Properties
@@ -423,14 +442,24 @@ void ZDRScenePostPipelineEvent(
 {
     if (!scene)
         return;
-    ZDREngineNotificationQueueEnqueueEvent(
-        ZDREnginePipelineGetNotificationQueue(scene->enginePipeline), event, object, key);
+    auto post = [=](const ZDRScene* shown) {
+        ZDREngineNotificationQueueEnqueueEvent(
+            ZDREnginePipelineGetNotificationQueue(shown->enginePipeline), event, object, key);
+    };
+    post(scene);
+    for (const ZDRScene* other : ZDRCopyOtherScenes(object, ZDRGetSceneID(scene)))
+        post(other);
 }
 
-void ZDRSceneInvalidatePasses(ZDRScene* scene)
+void ZDRSceneInvalidatePasses(ZDRScene* scene, const HBObject* object)
 {
-    ZDRNotificationCenterPostNotification(ZDRNotificationCenterGetSharedInstance(),
-        kZDRNotificationEngineContextInvalidatePasses, scene);
+    auto post = [](ZDRScene* shown) {
+        ZDRNotificationCenterPostNotification(ZDRNotificationCenterGetSharedInstance(),
+            kZDRNotificationEngineContextInvalidatePasses, shown);
+    };
+    post(scene);
+    for (ZDRScene* other : ZDRCopyOtherScenes(object, scene ? ZDRGetSceneID(scene) : 0))
+        post(other);
 }
 
 // What nodes tell

@@ -1,9 +1,11 @@
 #pragma once
 
-#include "Host/Base/HBLock.h"
 #include "Host/Base/HBSet.h"
 #include "ZandorRuntime/Core/ZDREntity.h"
+#include "ZandorRuntime/Core/ZDRSceneMutex.h"
 #include "ZandorRuntime/Math/ZDRVector3.h"
+
+#include <vector>
 
 struct ZDRAnimationManager;
 struct ZDRConstraintManager;
@@ -19,7 +21,7 @@ extern HBClass kZDRSceneContextClass;
 struct ZDRScene : ZDREntity {
     static constexpr HBClass& kClass = kZDRSceneContextClass;
 
-    HBRecursiveMutex mutex{"scene", HBLockPlace::Scene};
+    ZDRSceneMutex mutex;
 
     HBRef<ZDRNode> rootNode;
     HBRef<ZDRAnimationManager> animationManager;
@@ -29,6 +31,8 @@ struct ZDRScene : ZDREntity {
     HBRef<HBMutableSet> filteredNodes;           // null when no node has image filters
     HBRef<ZDREnginePipeline> enginePipeline;
     HBRef<ZDREffectSlot> background; // made on request
+    // What several scenes show is animated by one of them. These animate something for this one.
+    std::vector<uint64_t> animatingSceneIDs;
 
     double startTime = 0; // seconds
     double endTime = 0;
@@ -93,7 +97,7 @@ enum ZDRPipelineEvent : int32_t {
     kZDRPipelineEventOpacity = 7,
     kZDRPipelineEventRenderingPriority = 8,
 };
-// Does nothing for a null scene.
+// Other scenes that show the object hear of it, too. Does nothing for a null scene.
 void ZDRScenePostPipelineEvent(
     ZDRScene* scene, ZDRPipelineEvent event, HBObject* object, HBString* key = nullptr);
 

@@ -4,8 +4,22 @@
 
 // The scene that must be locked before the entity is read or changed, null when it is in none. A
 // scene that ends on another thread takes its nodes apart without a lock: then this waits until it
-// has gone, and looks at the entity again.
+// has gone, and looks at the entity again. One that shares its lock, which this thread has, ends
+// when that is given back: until then it is returned, too.
 HBRef<ZDRScene> ZDRSceneGetSceneToLock(const ZDREntity* entity);
+
+// One more place in the scene holds the entity, or one less. It is in a scene as long as any place
+// there holds it, and can be in several.
+void ZDRSetIsInScene(ZDREntity* entity, uint64_t sceneID, bool isIn);
+// The same for all scenes of what it belongs to. Null is passed over.
+void ZDRSetIsInScenesOf(const ZDREntity* owner, ZDREntity* entity, bool isIn);
+bool ZDRAnythingIsShared(); // by any scenes of the process
+bool ZDRIsInScene(const ZDREntity* entity, uint64_t sceneID);
+std::vector<HBRef<ZDRScene>> ZDRCopyOtherScenes(const HBObject* object, uint64_t sceneID);
+void ZDREntityForgetScenes(const ZDREntity* entity); // which ends
+
+// From now on both scenes have one lock.
+void ZDRSceneShareLock(ZDRScene* scene, ZDRScene* other);
 
 // For asserts, before the scene with this ID or something in it changes: whether no other thread
 // has locked it. Who is alone with a scene needs no lock.
@@ -16,9 +30,11 @@ bool ZDRSceneTryLock(ZDRScene* scene); // false when another thread has it
 // What the calling thread is doing, so that a flush waits for nobody who waits for this thread.
 bool ZDRSceneIsLockedHere(); // by ZDRSceneLock
 bool ZDRSceneIsEndingHere();
+bool ZDRTransactionIsFlushingHere();
 
-// The engine makes its effect passes anew. Null stands for what is in no scene.
-void ZDRSceneInvalidatePasses(ZDRScene* scene);
+// The engine makes its effect passes anew, also for what else shows the object that has changed.
+// Null stands for what is in no scene.
+void ZDRSceneInvalidatePasses(ZDRScene* scene, const HBObject* object = nullptr);
 
 // Words of the class record.
 void ZDRSceneResolveModelPath(HBObject* scene, ZDRModelPath path, ZDRModelInfo* result);

@@ -2,7 +2,7 @@
 
 #include "Host/Base/HBFormat.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
-#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
@@ -56,7 +56,7 @@ static uint64_t wordOfEvent(int32_t code, const HBString* key)
 
 static bool belongsHere(const Queue* queue, const ZDREntity* entity)
 {
-    return !queue->sceneID || entity->sceneID == queue->sceneID;
+    return !queue->sceneID || ZDRIsInScene(entity, queue->sceneID);
 }
 
 // With the mutex held. What has left the scene is handed over, to be released without it: nobody

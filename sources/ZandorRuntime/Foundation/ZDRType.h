@@ -33,7 +33,8 @@ struct ZDRProtocolWords {
         HBObject*, bool flag, ZDRVector3* minimum, ZDRVector3* maximum) = nullptr;
     bool (*getBoundingSphere)(HBObject*, bool flag, ZDRSphere* sphere) = nullptr;
 
-    void (*setSceneID)(HBObject*, uint64_t sceneID) = nullptr;
+    // The object joins a scene, or leaves it, and what belongs to it does so, too.
+    void (*setSceneID)(HBObject*, uint64_t sceneID, bool isIn) = nullptr;
     HBObject* (*searchByID)(HBObject*, HBObject* identifier) = nullptr;
 
     // The scene archive.

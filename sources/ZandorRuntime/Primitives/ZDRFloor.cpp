@@ -22,7 +22,7 @@ template <Value member> static void change(ZDRFloor* floor, float value)
     if (wasZero == (value == 0))
         return;
     ZDRGeometryShadingDidUpdate(floor);
-    ZDRSceneInvalidatePasses(ZDRGetScene(floor).get());
+    ZDRSceneInvalidatePasses(ZDRGetScene(floor).get(), floor);
 }
 
 float ZDRFloorGetReflectivity(const ZDRFloor* floor)

@@ -23,6 +23,11 @@ double ZDRTransactionGetAtomicTime()
     return atomicTime;
 }
 
+bool ZDRTransactionIsFlushingHere()
+{
+    return ZDRTransactionGetStack().isFlushing;
+}
+
 double ZDRTransactionGetAnimationStartTime()
 {
     return ZDRTransactionGetStack().isFlushing ? atomicTime.load() : HBClockNow();
@@ -66,7 +71,7 @@ private:
 // gone.
 struct ChangedScene {
     HBRef<ZDRScene> scene;
-    std::unique_lock<HBRecursiveMutex> lock{scene->mutex};
+    std::unique_lock<ZDRSceneMutex> lock{scene->mutex};
     HBRef<ZDRAnimationManager> startedManager = nullptr; // needs frames since this flush
 };
 
@@ -85,6 +90,8 @@ private:
     void apply(const ZDRCommand& command);
     void releaseBatches();
     ChangedScene* lockSceneOf(const HBObject* object);
+    ChangedScene& lockScene(HBRef<ZDRScene> scene);
+    void addOtherScenesOf(const HBObject* object, const ChangedScene& changed);
 
     ZDRTransactionStack& stack;
     std::vector<ChangedScene>& scenes;
@@ -185,6 +192,11 @@ bool Flush::applyBatch()
     return true;
 }
 
+static bool isEnding(const ZDRScene* scene)
+{
+    return !HBRef<const ZDRScene>::adopt(scene->tryRetain() ? scene : nullptr);
+}
+
 static bool isQueueEmpty()
 {
     std::lock_guard lock(kZDRTransactionQueueMutex);
@@ -202,6 +214,8 @@ void Flush::run()
     for (ZDRTransaction* transaction : committed)
         ZDRTransactionDidFlush(transaction);
     releaseBatches();
+    // Scenes that end as soon as the lock is given back, which they share with others here.
+    std::erase_if(scenes, [](const ChangedScene& changed) { return isEnding(changed.scene); });
 }
 
 // Objects that end with their last command may post new ones.
@@ -220,6 +234,12 @@ void Flush::releaseBatches()
     std::swap(ZDRCommandQueueGetSharedInstance()->spareBlocks, spareBlocks);
 }
 
+ChangedScene& Flush::lockScene(HBRef<ZDRScene> scene)
+{
+    auto known = std::ranges::find(scenes, scene, &ChangedScene::scene);
+    return known != scenes.end() ? *known : scenes.emplace_back(std::move(scene));
+}
+
 // Null for what is in no scene. While the flush waits for a lock, the object may move to another
 // scene.
 ChangedScene* Flush::lockSceneOf(const HBObject* object)
@@ -235,7 +255,7 @@ ChangedScene* Flush::lockSceneOf(const HBObject* object)
         auto scene = ZDRSceneGetSceneToLock(entity);
         if (!scene)
             return nullptr;
-        scenes.emplace_back(std::move(scene));
+        lockScene(std::move(scene));
     }
 }
 
@@ -325,6 +345,17 @@ static bool needsFrames(const ChangedScene* changed)
     return manager && ZDRAnimationManagerNeedsRedraw(manager);
 }
 
+// They have the lock of the changed one, and what moves there moves in them.
+void Flush::addOtherScenesOf(const HBObject* object, const ChangedScene& changed)
+{
+    bool moves = needsFrames(&changed);
+    for (ZDRScene* scene : ZDRCopyOtherScenes(object, ZDRGetSceneID(changed.scene))) {
+        ChangedScene& other = lockScene(scene);
+        if (moves)
+            other.startedManager = ZDRSceneGetAnimationManager(scene);
+    }
+}
+
 void Flush::apply(const ZDRCommand& command)
 {
     ZDRAppliedTransaction applied = ZDRTransactionGetSettings(command.transaction);
@@ -338,6 +369,8 @@ void Flush::apply(const ZDRCommand& command)
     if (!neededFrames && needsFrames(changed))
         changed->startedManager = ZDRSceneGetAnimationManager(changed->scene);
     stack.applied = nullptr;
+    if (changed && ZDRAnythingIsShared())
+        addOtherScenesOf(command.coreObject, *changed);
 }
 
 // The whole

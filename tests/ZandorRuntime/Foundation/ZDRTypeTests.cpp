@@ -36,7 +36,7 @@ static constexpr ZDRProtocolWords allWords{
     .copyInstanceVariables = [](HBObject* object) { return HBArrayCreate({object}); },
     .getBoundingBox = [](HBObject*, bool flag, ZDRVector3*, ZDRVector3*) { return flag; },
     .getBoundingSphere = [](HBObject*, bool flag, ZDRSphere*) { return !flag; },
-    .setSceneID = [](HBObject*, uint64_t) {},
+    .setSceneID = [](HBObject*, uint64_t, bool) {},
     .searchByID = [](HBObject*, HBObject* identifier) { return identifier; },
     .initWithPropertyList = [](HBObject*, HBObject* list, HBDictionary*,
                                 HBRef<HBError>*) { return list == kHBTrue; },

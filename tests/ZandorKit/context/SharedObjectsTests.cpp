@@ -1,0 +1,166 @@
+#include "Host/Base/HBClock.h"
+#include "Host/Base/HBQueue.h"
+#include "ZandorKit/Vorlane.h"
+
+#include <chrono>
+#include <gtest/gtest.h>
+#include <random>
+#include <thread>
+
+static std::vector<uint8_t> takePicture(const HBRef<VORRenderer>& renderer)
+{
+    auto picture = renderer->copySnapshotWithSize({16, 16});
+    return picture ? std::vector<uint8_t>(
+               picture->bytes(), picture->bytes() + picture->layout.bytesPerRow * 16)
+                   : std::vector<uint8_t>();
+}
+
+static HBRef<VORRenderer> makeRenderer(const HBRef<VORScene>& scene)
+{
+    auto renderer = VORRenderer::offscreenRendererWithSize({16, 16});
+    renderer->setScene(scene);
+    renderer->setAutoenablesDefaultLighting(true);
+    return renderer;
+}
+
+namespace {
+
+// Scenes that show the same shapes. The last one was the last to get them.
+struct SharedObjects : testing::Test {
+    HBRef<VORSphere> ball = VORSphere::sphereWithRadius(1);
+    HBRef<VORPlane> sheet = VORPlane::planeWithWidth(1, 1);
+    HBRef<VORMorpher> morpher = VORMorpher::morpher();
+    HBRef<VORScene> scenes[2];
+
+    SharedObjects()
+    {
+        morpher->setTargets({VORPlane::planeWithWidth(3, 2)});
+        for (auto& scene : scenes)
+            scene = makeScene();
+        VORTransaction::flush();
+    }
+
+    HBRef<VORScene> makeScene()
+    {
+        auto scene = VORScene::scene();
+        auto left = VORNode::nodeWithGeometry(ball), right = VORNode::nodeWithGeometry(sheet);
+        left->setPosition({-2, 0, 0});
+        right->setPosition({2, 0, 0});
+        right->setMorpher(morpher);
+        auto eye = VORNode::node();
+        eye->setCamera(VORCamera::camera());
+        eye->setPosition({0, 0, 6});
+        for (auto& node : {left, right, eye})
+            scene->rootNode()->addChildNode(node);
+        return scene;
+    }
+
+    // All that can be seen of them, in a moment or in some milliseconds.
+    void change(std::mt19937& random, double duration)
+    {
+        auto part = [&] { return double(random() % 4 + 1) / 4; };
+        VORTransactionScope scope;
+        VORTransaction::setAnimationDuration(duration);
+        ball->setRadius(part());
+        morpher->setWeightForTargetAtIndex(part(), 0);
+        for (VORMaterial* material : {ball->firstMaterial().get(), sheet->firstMaterial().get()}) {
+            material->diffuse()->setContents(HGColorCreate(part(), part(), part()));
+            material->setTransparency(part());
+            material->setLightingModelName(
+                random() % 2 ? VORLightingModelBlinn : VORLightingModelConstant);
+        }
+    }
+
+    void expectLastState(const HBRef<VORRenderer>& renderer)
+    {
+        double later = HBClockNow() + 10;
+        renderer->renderAtTime(later);
+        renderer->renderAtTime(later);
+        auto alone = makeSceneOfCopies();
+        auto fresh = makeRenderer(alone);
+        fresh->setSystemTime(later);
+        renderer->setSystemTime(later);
+        auto picture = takePicture(fresh);
+        ASSERT_FALSE(picture.empty());
+        EXPECT_EQ(takePicture(renderer), picture);
+    }
+
+    // The same as the application has set it up, with shapes of its own.
+    HBRef<VORScene> makeSceneOfCopies()
+    {
+        auto scene = makeScene();
+        for (VORNode* node : scene->rootNode()->childNodes()) {
+            if (!node->geometry())
+                continue;
+            auto shape = node->geometry()->copy();
+            shape->setFirstMaterial(shape->firstMaterial()->copy());
+            node->setGeometry(shape);
+            if (node->morpher())
+                node->setMorpher(node->morpher()->copy());
+        }
+        VORTransaction::flush();
+        return scene;
+    }
+};
+
+} // namespace
+
+// Nobody may draw the other scene, and it may end.
+TEST_F(SharedObjects, ComeToRestInTheSceneThatIsDrawn)
+{
+    std::mt19937 random(std::random_device{}());
+    HBRef<VORRenderer> renderers[] = {makeRenderer(scenes[0]), makeRenderer(scenes[1])};
+    for (auto& renderer : renderers)
+        renderer->render();
+    int completionCount = 0;
+    for (int i : {0, 1, 0, 1}) {
+        VORTransaction::begin();
+        VORTransaction::setCompletionBlock([&] { completionCount++; });
+        change(random, 1);
+        VORTransaction::commit();
+        EXPECT_TRUE((renderers[i]->render(), renderers[i]->needsRepetitiveRedraw())) << i;
+        expectLastState(renderers[i]);
+        HBMainQueueRun();
+    }
+    EXPECT_EQ(completionCount, 4);
+    renderers[1] = nullptr;
+    scenes[1] = nullptr;
+    VORTransaction::flush();
+    for (double duration : {0., 1.}) {
+        change(random, duration);
+        expectLastState(renderers[0]);
+    }
+}
+
+TEST_F(SharedObjects, AreChangedWhileScenesComeAndGo)
+{
+    std::atomic<bool> isOver = false;
+    std::mutex mutex; // of the scenes
+    auto draw = [&](int index) {
+        auto renderer = makeRenderer(nullptr);
+        while (!isOver) {
+            {
+                std::lock_guard lock(mutex);
+                renderer->setScene(scenes[index]);
+            }
+            renderer->render();
+        }
+    };
+    std::thread first(draw, 0), second(draw, 1), editor([&] {
+        std::mt19937 random(std::random_device{}());
+        while (!isOver)
+            change(random, random() % 2 * 0.003);
+    });
+    auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
+    for (int i = 0; std::chrono::steady_clock::now() < end; i++) {
+        auto scene = makeScene();
+        VORTransaction::flush();
+        std::lock_guard lock(mutex);
+        std::swap(scenes[i % 2], scene);
+    }
+    isOver = true;
+    for (std::thread* thread : {&first, &second, &editor})
+        thread->join();
+    for (auto& scene : scenes)
+        expectLastState(makeRenderer(scene));
+}
