@@ -7,7 +7,6 @@
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
 #include "ZandorRuntime/Controllers/ZDRMorph.h"
-#include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"

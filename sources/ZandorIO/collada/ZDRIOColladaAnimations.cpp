@@ -10,7 +10,6 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
-#include "ZandorRuntime/Model/ZDRModelTarget.h"
 
 #include <algorithm>
 #include <cmath>

@@ -7,9 +7,7 @@
 #include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
 #include "ZandorIO/collada/ZDRIOColladaTypesInternal.h"
-#include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
-#include "ZandorRuntime/Core/ZDRLight.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/FX/ZDRFXCLProfile.h"
 

@@ -3,7 +3,6 @@
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
-#include "ZandorRuntime/Core/ZDRScene.h"
 
 #include <algorithm>
 

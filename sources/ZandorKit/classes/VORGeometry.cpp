@@ -4,7 +4,6 @@
 #include "Host/Base/HBFormat.h"
 #include "ZandorKit/classes/VORFloor.h"
 #include "ZandorKit/classes/VORLevelOfDetail.h"
-#include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"

@@ -3,7 +3,6 @@
 #include "Host/Base/HBFormat.h"
 #include "ZandorKit/classes/VORGeometry.h"
 #include "ZandorKit/classes/VORObjectInternal.h"
-#include "ZandorRuntime/Core/ZDRGeometry.h"
 
 #include <memory>
 

@@ -6,7 +6,6 @@
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
-#include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 
 #include <memory>

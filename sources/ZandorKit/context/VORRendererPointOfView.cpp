@@ -12,7 +12,6 @@
 #include "ZandorRuntime/Core/ZDRPointOfView.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
-#include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
 #include "ZandorRuntime/Engine/ZDRWarmup.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 

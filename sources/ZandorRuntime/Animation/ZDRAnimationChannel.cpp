@@ -1,9 +1,7 @@
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 
-#include "ZandorRuntime/Animation/ZDRAnimationEvents.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
-#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"

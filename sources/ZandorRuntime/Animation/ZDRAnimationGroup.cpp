@@ -1,10 +1,7 @@
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
-#include "ZandorRuntime/Animation/ZDRAnimationEvents.h"
-#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Model/ZDRModelTarget.h"
 
 #include <cassert>
 

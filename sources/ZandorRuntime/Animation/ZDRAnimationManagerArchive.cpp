@@ -1,7 +1,6 @@
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManagerInternal.h"
-#include "ZandorRuntime/Animation/ZDRAnimationStack.h"
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"

@@ -1,6 +1,4 @@
-#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManagerInternal.h"
-#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"

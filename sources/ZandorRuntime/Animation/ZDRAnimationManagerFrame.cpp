@@ -1,4 +1,3 @@
-#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManagerInternal.h"
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"

@@ -1,11 +1,9 @@
 #include "ZandorRuntime/Animation/ZDRAnimationNode.h"
 
-#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 #include "ZandorRuntime/Animation/ZDRAnimationStack.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Animation/ZDRTransactionAnimations.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
-#include "ZandorRuntime/Model/ZDRModelTarget.h"
 
 #include <algorithm>
 #include <cmath>

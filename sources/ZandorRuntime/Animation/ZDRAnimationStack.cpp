@@ -1,11 +1,8 @@
 #include "ZandorRuntime/Animation/ZDRAnimationStack.h"
 
 #include "Host/Base/HBPool.h"
-#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
-#include "ZandorRuntime/Foundation/ZDRValue.h"
-#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 #include <algorithm>
 #include <cmath>

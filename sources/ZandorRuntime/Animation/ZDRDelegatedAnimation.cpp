@@ -1,6 +1,5 @@
 #include "ZandorRuntime/Animation/ZDRDelegatedAnimation.h"
 
-#include "ZandorRuntime/Animation/ZDRAnimationEvents.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 
 static HBRef<HBObject> copyPropertyList(

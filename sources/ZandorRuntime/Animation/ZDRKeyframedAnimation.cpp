@@ -1,6 +1,5 @@
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
 
-#include "ZandorRuntime/Animation/ZDRAnimationEvents.h"
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"

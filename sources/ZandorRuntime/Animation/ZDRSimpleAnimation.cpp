@@ -1,6 +1,5 @@
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
 
-#include "ZandorRuntime/Animation/ZDRAnimationEvents.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"

@@ -2,7 +2,6 @@
 
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
-#include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Animation/ZDRTransactionAnimations.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"

@@ -3,7 +3,6 @@
 #include "Host/Base/HBNumber.h"
 #include "ZandorRuntime/Core/ZDRCameraInternal.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
-#include "ZandorRuntime/Core/ZDRScene.h"
 
 #include <cstring>
 

@@ -1,8 +1,6 @@
 #include "ZandorRuntime/Core/ZDRDDSInfo.h"
 
 #include "Host/Base/HBByteReader.h"
-#include "ZandorRuntime/Core/ZDRImage.h"
-#include "ZandorRuntime/Core/ZDRImageLoading.h"
 #include "ZandorRuntime/Core/ZDRTextureFileInternal.h"
 
 #include <algorithm>

@@ -2,7 +2,6 @@
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
-#include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"

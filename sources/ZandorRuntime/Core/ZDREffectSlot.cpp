@@ -1,9 +1,7 @@
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
 
 #include "ZandorRuntime/Core/ZDREffectCommonProfileInternal.h"
-#include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
-#include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"

@@ -3,7 +3,6 @@
 #include "ZandorRuntime/Core/ZDRComponent.h"
 #include "ZandorRuntime/Core/ZDRMeshSourceInternal.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
-#include "ZandorRuntime/Core/ZDRSourceAccessorInternal.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 

@@ -3,7 +3,6 @@
 #include "Host/Base/HBBox.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
-#include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"

@@ -10,7 +10,6 @@
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 #include <cassert>

@@ -2,7 +2,6 @@
 
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRCommonProfileProgramTree.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"

@@ -7,7 +7,6 @@
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDREngineNotificationQueue.h"
-#include "ZandorRuntime/Engine/ZDRRendererElementState.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
 #include <algorithm>

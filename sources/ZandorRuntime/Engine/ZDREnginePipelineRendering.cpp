@@ -1,8 +1,6 @@
 // Draws a tree: culls, sorts, and hands the renderer elements to the state one by one.
 
 #include "Host/Base/HBClock.h"
-#include "ZandorRuntime/Core/ZDRPointOfView.h"
-#include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ZDRDebugInfos.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"

@@ -1,7 +1,6 @@
 // Draws one renderer element.
 
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
-#include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRLight.h"

@@ -3,13 +3,11 @@
 #include "Host/Base/HBFormat.h"
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
-#include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRLOD.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRNodeLODTable.h"
-#include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
 #include <algorithm>

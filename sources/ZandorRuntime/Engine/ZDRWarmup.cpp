@@ -9,8 +9,6 @@
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
-#include "ZandorRuntime/Engine/ResourceManager/ZDRBufferObject.h"
-#include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 

@@ -1,6 +1,5 @@
 #include "ZandorRuntime/Model/ZDRModelTarget.h"
 
-#include "ZandorRuntime/Model/ZDRModelPath.h"
 
 constinit HBClass kZDRModelTargetContextClass{.name = "ZDRModelTarget"};
 

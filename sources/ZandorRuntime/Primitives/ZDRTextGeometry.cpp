@@ -1,8 +1,5 @@
 #include "ZandorRuntime/Primitives/ZDRTextGeometry.h"
 
-#include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
-#include "ZandorRuntime/Core/ZDRLOD.h"
-#include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Primitives/Text/ZDRTextFrame.h"
 #include "ZandorRuntime/Primitives/ZDRShapeGeometryInternal.h"
 

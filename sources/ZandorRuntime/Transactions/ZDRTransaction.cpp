@@ -1,11 +1,8 @@
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
 #include "Host/Base/HBQueue.h"
-#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
-#include "ZandorRuntime/Animation/ZDRAnimationEvents.h"
 #include "ZandorRuntime/Animation/ZDRAnimationNode.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
-#include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Transactions/ZDRTransactionInternal.h"
 
 #include <algorithm>

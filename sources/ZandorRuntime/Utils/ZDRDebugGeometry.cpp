@@ -1,6 +1,5 @@
 #include "ZandorRuntime/Utils/ZDRDebugGeometry.h"
 
-#include "ZandorRuntime/Core/ZDRIndexReader.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRMeshUtils.h"

@@ -1,7 +1,6 @@
 #include "ZandorRuntime/Utils/ZDRMeshSplitting.h"
 
 #include "Host/Base/HBFormat.h"
-#include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"

@@ -5,12 +5,10 @@
 #include "ZandorRuntime/Core/ZDRMeshElement.h"
 #include "ZandorRuntime/Core/ZDRMeshSource.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRComputeContext.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManagerInternal.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTextureProxy.h"
-#include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 #include "ZandorRuntime/FX/ZDRFXProgram.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 

@@ -2,7 +2,6 @@
 
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRBufferObject.h"
-#include "ZandorRuntime/Engine/ResourceManager/ZDRCustomAllocator.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManagerRegistry.h"
 #include "ZandorRuntime/FX/ZDRFXCLKernel.h"

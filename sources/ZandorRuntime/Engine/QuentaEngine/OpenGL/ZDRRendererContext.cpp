@@ -1,10 +1,7 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRComputeContext.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManagerRegistry.h"
-#include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 #include "ZandorRuntime/Foundation/ZDRPropertyList.h"
-#include "ZandorRuntime/Foundation/ZDRStack.h"
 
 #include <algorithm>
 #include <epoxy/gl.h>
