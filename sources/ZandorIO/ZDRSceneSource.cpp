@@ -309,7 +309,12 @@ void ZDRSceneSourcePerformConsistencyCheck(
     ZDRSceneSource* source, const ZDRSceneSourceStatusBlock& block)
 {
     std::lock_guard lock(loadingMutex);
-    if (source->url
-        && ZDRSceneSourceGetFileFormat(source, nullptr) == ZDRSceneSourceFileFormatCOLLADA)
+    if (!source->url)
+        return;
+    HBRef<HBError> error;
+    auto format = ZDRSceneSourceGetFileFormat(source, &error);
+    if (error)
+        ZDRSceneSourceReportError(block, 1, error);
+    else if (format == ZDRSceneSourceFileFormatCOLLADA)
         ZDRIO_COLLADA_PerformConsistencyCheck(source->url->copyAbsoluteURL().get(), block);
 }

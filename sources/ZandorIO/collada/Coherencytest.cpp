@@ -7,7 +7,6 @@
 #include <dom.h>
 
 #include <algorithm>
-#include <set>
 
 namespace ZDRIOCollada {
 
@@ -68,47 +67,52 @@ void warnAbout(daeElement* element, std::string_view message)
 
 // Identifiers
 
-// The elements of each document that share an identifier. Walking over the tree would take
-// quadratic time: the model lists children slowly.
+// The elements of each document that share an identifier, in the order of the text.
 static std::vector<std::vector<daeElement*>> groupByID(DAE* dae)
 {
-    std::map<std::pair<daeDocument*, std::string>, std::vector<daeElement*>> groups;
-    for (daeInt type = 0; type < colladaTypeCount(); type++) {
-        std::vector<daeElement*> elements;
-        dae->getDatabase()->typeLookup(type, elements);
-        for (auto element : elements) {
-            if (const char* id = element->getID(); id && *id)
-                groups[{element->getDocument(), id}].push_back(element);
+    std::vector<std::vector<daeElement*>> groups;
+    for (int i = 0; i < dae->getDocCount(); i++) {
+        std::unordered_map<std::string, size_t> places;
+        std::vector<daeElement*> waiting{dae->getDoc(i)->getDomRoot()};
+        while (!waiting.empty()) {
+            auto element = waiting.back();
+            waiting.pop_back();
+            if (const char* id = element->getID(); id && *id) {
+                auto [place, isNew] = places.insert({id, groups.size()});
+                if (isNew)
+                    groups.emplace_back();
+                groups[place->second].push_back(element);
+            }
+            auto children = getChildren(element);
+            waiting.insert(waiting.end(), children.rbegin(), children.rend());
         }
     }
-    std::vector<std::vector<daeElement*>> shared;
-    for (auto& [id, elements] : groups) {
-        if (elements.size() > 1)
-            shared.push_back(std::move(elements));
-    }
-    return shared;
+    std::erase_if(groups, [](const auto& group) { return group.size() < 2; });
+    return groups;
 }
 
 int Coherencytest::CHECK_unique_id()
 {
     int faults = 0;
-    // Elements that an earlier copy held are gone with it.
-    std::vector<daeElementRef> kept;
-    auto groups = groupByID(dae);
-    for (const auto& group : groups)
-        std::ranges::copy(group, std::back_inserter(kept));
-    for (auto& group : groups) {
-        std::erase_if(group, [](daeElement* element) { return !element->getDocument(); });
+    std::unordered_set<daeElement*> copies;
+    auto isInCopy = [&](daeElement* element) {
+        while (element && !copies.contains(element))
+            element = element->getParent();
+        return element != nullptr;
+    };
+    for (auto& group : groupByID(dae)) {
+        std::erase_if(group, isInCopy);
         for (size_t i = group.size(); i-- > 1;) {
             if (daeElement::compare(*group[i], *group[i - 1]) == 0) {
-                daeElement::removeFromParent(group[i]);
+                copies.insert(group[i]);
                 group.erase(group.begin() + std::ptrdiff_t(i));
             }
         }
         for (size_t i = 0; group.size() > 1 && i < group.size(); i++)
             faults += addError(group[0], kRange, "Found %d elements with the same ID \"%s\""_hb,
-                group.size(), getAttribute(group[0], "id"));
+                group.size(), group[0]->getID());
     }
+    removeElements({copies.begin(), copies.end()});
     return faults;
 }
 
@@ -234,6 +238,23 @@ static uint64_t countValues(domSource* source)
     return technique && technique->getAccessor() ? technique->getAccessor()->getCount() : 0;
 }
 
+// Those of the element and of all below it.
+const std::unordered_set<std::string>& Coherencytest::findSIDs(daeElement* root)
+{
+    auto [found, isNew] = sids.try_emplace(root);
+    std::vector<daeElement*> waiting;
+    if (isNew)
+        waiting.push_back(root);
+    while (!waiting.empty()) {
+        auto element = waiting.back();
+        waiting.pop_back();
+        found->second.insert(getAttribute(element, "sid"));
+        auto children = getChildren(element);
+        waiting.insert(waiting.end(), children.begin(), children.end());
+    }
+    return found->second;
+}
+
 int Coherencytest::CHECK_skin_joints(domInstance_controller* instance, domSkin* skin)
 {
     auto joints = findInputSource(skin->getJoints(), "JOINT");
@@ -259,8 +280,8 @@ int Coherencytest::CHECK_skin_joints(domInstance_controller* instance, domSkin* 
         roots = cacheRootNodes();
     for (size_t i = 0; i < names->getValue().getCount(); i++) {
         std::string name = names->getValue()[i];
-        bool isThere = std::ranges::any_of(
-            roots, [&](auto root) { return daeSidRef("./" + name, root).resolve().elt; });
+        bool isThere =
+            std::ranges::any_of(roots, [&](auto root) { return findSIDs(root).contains(name); });
         if (!isThere)
             faults +=
                 addError(instance, kReference, "Cannot find a node with the SID \"%s\""_hb, name);

@@ -86,11 +86,13 @@ private:
     HBRef<HBError> createError(daeElement* element, int64_t code, HBString* reason);
 
     const std::vector<daeElement*>& cacheRootNodes();
+    const std::unordered_set<std::string>& findSIDs(daeElement* root);
 
     DAE* dae;
     std::string_view text;
     HBRef<HBMutableArray> detailedErrors; // null when nobody wants them
     std::vector<daeElement*> rootNodes;
+    std::unordered_map<daeElement*, std::unordered_set<std::string>> sids;
 };
 
 // "(type=node, ID=arm)"

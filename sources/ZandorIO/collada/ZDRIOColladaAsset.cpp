@@ -73,17 +73,18 @@ HBRef<HBDate> createDateWithISO8601String(const char* text)
 
 // Authoring tools
 
-// A word with a dot between digits, else the last word.
+// The last number with a dot between digits, as in "v2.79 (sub 0)", else the last word.
 static std::string_view findVersion(std::string_view tool)
 {
-    auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
-    auto words = HBSplit(tool, " ", false);
-    for (size_t i = words.size(); i-- > 0;) {
-        auto word = words[i];
-        for (size_t k = 1; k + 1 < word.size(); k++) {
-            if (word[k] == '.' && isDigit(word[k - 1]) && isDigit(word[k + 1]))
-                return word;
-        }
+    static constexpr std::string_view kCharacters = "0123456789.";
+    auto isDigit = [&](size_t at) {
+        return at < tool.size() && tool[at] >= '0' && tool[at] <= '9';
+    };
+    for (size_t dot = tool.size(); dot && (dot = tool.rfind('.', dot - 1)) != tool.npos;) {
+        if (!isDigit(dot - 1) || !isDigit(dot + 1))
+            continue;
+        size_t start = tool.find_last_not_of(kCharacters, dot) + 1;
+        return tool.substr(start, tool.find_first_not_of(kCharacters, dot) - start);
     }
     return HBLastWord(tool);
 }

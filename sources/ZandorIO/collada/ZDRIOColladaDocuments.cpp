@@ -12,7 +12,7 @@
 namespace ZDRIOCollada {
 
 // Finds elements in the documents that are open, and opens none. Identifiers are stored as written,
-// references have them escaped.
+// references have them escaped, and some tools escape both.
 class ElementResolver : public daeURIResolver {
 public:
     using daeURIResolver::daeURIResolver;
@@ -22,9 +22,10 @@ public:
         auto document = uri.getReferencedDocument();
         if (!document)
             return nullptr;
-        return uri.fragment().empty()
-            ? document->getDomRoot()
-            : dae->getDatabase()->idLookup(HBURLDecode(uri.fragment()), document);
+        if (uri.fragment().empty())
+            return document->getDomRoot();
+        auto element = dae->getDatabase()->idLookup(HBURLDecode(uri.fragment()), document);
+        return element ? element : dae->getDatabase()->idLookup(uri.fragment(), document);
     }
 };
 

@@ -56,16 +56,22 @@ static HBRef<ZDRMeshSource> makeComputedSource(daeElement* source, ZDRIOColladaI
 {
     auto technique = getChild(source, "technique_common");
     auto accessor = getChild(technique, "accessor");
+    std::string id = getAttribute(source, "id");
     if (!accessor) {
-        ZDRIOLogWarn("The source %s does not have a Technique_common element. This might be caused "
-                     "by an exporter bug. Skipping it.",
-            getAttribute(source, "id"));
+        ZDRIOLogWarn(id.empty()
+                ? "Found a source %s without a Technique_common element. This might be caused by "
+                  "an exporter bug. Skipping it."
+                : "The source %s does not have a Technique_common element. This might be caused by "
+                  "an exporter bug. Skipping it.",
+            id);
         return nullptr;
     }
     if (ZDRIO_COLLADA_AccessorType(accessor) != kZDRBaseTypeFloat) {
-        ZDRIOLogWarn("The source %s has some unsupported traits (advanced params or non-float "
-                     "arrays). Skipping it",
-            getAttribute(source, "id"));
+        ZDRIOLogWarn(id.empty() ? "Found a source with some unsupported traits (advanced params or "
+                                  "non-float arrays). Skipping it"
+                                : "The source %s has some unsupported traits (advanced params or "
+                                  "non-float arrays). Skipping it",
+            id);
         return nullptr;
     }
     int64_t count = HBParseInteger(getAttribute(accessor, "count"));
@@ -77,14 +83,13 @@ static HBRef<ZDRMeshSource> makeComputedSource(daeElement* source, ZDRIOColladaI
         : ZDRMeshSourceCreateMutable(
             nullptr, kZDRMeshSemanticVertex, count, paramCount, kHBNumberTypeFloat);
     if (!result) {
-        ZDRIOLogWarn("There is no memory for the %lld values of the source %s, skipping it", count,
-            getAttribute(source, "id"));
+        ZDRIOLogWarn(
+            "There is no memory for the %lld values of the source %s, skipping it", count, id);
         return nullptr;
     }
     auto key = ZDRIO_COLLADA_CreateUniqueIDForEntity(source);
     if (!ZDRLibraryContainsUniqueID(import.library, key))
-        ZDRLibraryAddEntryWithUniqueID(
-            import.library, key, getAttribute(source, "id").c_str(), result);
+        ZDRLibraryAddEntryWithUniqueID(import.library, key, id.c_str(), result);
     return result;
 }
 

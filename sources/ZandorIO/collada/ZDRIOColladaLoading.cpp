@@ -9,6 +9,7 @@
 #include "ZandorIO/collada/ZDRIOColladaAssetInternal.h"
 #include "ZandorIO/collada/ZDRIOColladaErrorHandlersInternal.h"
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
+#include "ZandorIO/collada/ZDRIOColladaTypesInternal.h"
 #include "ZandorIO/conditioners/DeindexerInternal.h"
 #include "ZandorIO/conditioners/TriangulatorsInternal.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
@@ -19,7 +20,6 @@
 using ZDRIOCollada::Documents;
 using ZDRIOCollada::getAttribute;
 using ZDRIOCollada::getChildren;
-using ZDRIOCollada::getText;
 using ZDRIOCollada::resolve;
 
 // Opening
@@ -102,6 +102,26 @@ static bool wantsConsistencyTest(const HBDictionary* context)
     return skips && !HBIsTrue(skips);
 }
 
+// A line for each: "geometry chair: ..." or "line 12: ...".
+static std::string describeFaults(const HBArray* faults)
+{
+    std::string text;
+    for (auto fault : HBEach<HBError>(faults)) {
+        auto entry = [&](HBString* key) {
+            auto value = fault->userInfo->get<HBString>(key);
+            return std::string(value ? value->text() : "");
+        };
+        int64_t line = 0;
+        text += text.empty() ? "" : "\n";
+        text += HBNumberGet(fault->userInfo->get(VORConsistencyLineNumberErrorKey), &line)
+            ? "line " + std::to_string(line)
+            : entry(VORConsistencyElementTypeErrorKey) + " "
+                + entry(VORConsistencyElementIDErrorKey);
+        text += ": " + entry(kHBErrorRecoverySuggestionKey);
+    }
+    return text;
+}
+
 static bool ZDRIOValidateDOM(
     Documents& documents, const HBData* data, const ZDRSceneSourceStatusBlock& block)
 {
@@ -114,7 +134,7 @@ static bool ZDRIOValidateDOM(
         return true;
     ZDRSceneSourceReportError(block, 1, error);
     ZDRIOLogErr("Found errors while checking the document for coherency:");
-    ZDRIOLogErr("%@", error->userInfo->get(VORDetailedErrorsKey));
+    ZDRIOLogErr("%s", describeFaults(error->userInfo->get<HBArray>(VORDetailedErrorsKey)));
     ZDRIOLogErr("The DOM could not be loaded");
     return false;
 }
@@ -210,8 +230,8 @@ static void readAnimations(ZDRScene* scene, ZDRIOColladaImport& import)
 static void readSceneExtras(
     domVisual_scene* visualScene, ZDRScene* scene, const HBDictionary* context)
 {
-    auto read = [&](const std::string& profile, std::string_view name, const std::string& text) {
-        double number = HBParseDouble(text);
+    auto read = [&](const std::string& profile, std::string_view name, std::string_view text) {
+        double number = HBParseDouble(ZDRIOCollada::trim(text));
         if (profile == "FCOLLADA" && name == "start_time")
             ZDRSceneSetStartTime(scene, number);
         else if (profile == "FCOLLADA" && name == "end_time")
@@ -227,7 +247,7 @@ static void readSceneExtras(
         auto& techniques = extras[i]->getTechnique_array();
         for (size_t k = 0; k < techniques.getCount(); k++) {
             for (auto child : getChildren(techniques[k])) {
-                if (std::string text = getText(child); !text.empty())
+                if (std::string text = child->getCharData(); !text.empty())
                     read(getAttribute(techniques[k], "profile"), child->getElementName(), text);
             }
         }

@@ -7,12 +7,15 @@
 #include <dae/daeMetaAttribute.h>
 #include <dae/daeMetaElement.h>
 #include <dae/daeMetaElementAttribute.h>
+#include <dae/daeMetaGroup.h>
 #include <dom/domCOLLADA.h>
 #include <dom/domCommon_color_or_texture_type.h>
 #include <libxml/parser.h>
 
 #include <algorithm>
+#include <map>
 #include <memory>
+#include <set>
 
 namespace ZDRIOCollada {
 
@@ -27,68 +30,105 @@ static std::string_view view(const xmlChar* text)
 
 // Placing
 
-static daeElementRefArray& getContents(daeElement* element)
+static daeElementRefArray& getArray(daeElement* element, daeMetaElementArrayAttribute* list)
 {
-    return *reinterpret_cast<daeElementRefArray*>(
-        element->getMeta()->getContents()->getWritableMemory(element));
+    return *reinterpret_cast<daeElementRefArray*>(list->getWritableMemory(element));
 }
 
-template <class Child, class Array>
-static bool appendIfFits(daeElement* parent, daeElement* child, Array& children)
+static daeElementRefArray& getContents(daeElement* element)
 {
-    if (child->typeID() != Child::ID())
-        return false;
-    children.append(static_cast<Child*>(child));
+    return getArray(element, element->getMeta()->getContents());
+}
+
+// The model tells the parts of its content models to nobody but derived ones.
+struct ContentModel : daeMetaCMPolicy {
+    static auto& getParts(daeMetaCMPolicy* model) { return model->*&ContentModel::_children; }
+};
+
+// Where a parent keeps its children of one type. Null when it can have only one.
+static daeMetaElementArrayAttribute* findList(daeMetaCMPolicy* model, daeMetaElement* type)
+{
+    if (auto list = dynamic_cast<daeMetaElementArrayAttribute*>(model))
+        return list->getElementType() == type ? list : nullptr;
+    auto& parts = ContentModel::getParts(model);
+    for (size_t i = 0; i < parts.getCount(); i++) {
+        if (auto list = findList(parts[i], type))
+            return list;
+    }
+    return nullptr;
+}
+
+// Whether such a child belongs to a group of the schema, for which the model makes an element of
+// its own. Nobody here asks for those.
+static bool isInGroup(daeMetaCMPolicy* model, daeElement* child)
+{
+    if (auto group = dynamic_cast<daeMetaGroup*>(model))
+        return group->findChild(child->getElementName());
+    auto& parts = ContentModel::getParts(model);
+    for (size_t i = 0; i < parts.getCount(); i++) {
+        if (isInGroup(parts[i], child))
+            return true;
+    }
+    return false;
+}
+
+static void moveTo(daeElement* parent, daeElement* child)
+{
     getContents(parent).append(child);
     child->setParentElement(parent);
-    child->setDocument(parent->getDocument());
-    return true;
 }
 
 bool placeElement(daeElement* parent, daeElement* child)
 {
-    if (auto polygons = daeSafeCast<domPolygons>(parent)) {
-        if (appendIfFits<domP>(parent, child, polygons->getP_array())
-            || appendIfFits<domPolygons::domPh>(parent, child, polygons->getPh_array()))
-            return true;
-    } else if (auto mesh = daeSafeCast<domMesh>(parent)) {
-        if (appendIfFits<domTriangles>(parent, child, mesh->getTriangles_array())
-            || appendIfFits<domPolylist>(parent, child, mesh->getPolylist_array())
-            || appendIfFits<domPolygons>(parent, child, mesh->getPolygons_array())
-            || appendIfFits<domLines>(parent, child, mesh->getLines_array())
-            || appendIfFits<domLinestrips>(parent, child, mesh->getLinestrips_array())
-            || appendIfFits<domTristrips>(parent, child, mesh->getTristrips_array())
-            || appendIfFits<domTrifans>(parent, child, mesh->getTrifans_array()))
-            return true;
-    } else if (child->typeID() == domCommon_color_or_texture_type_complexType::domTexture::ID()) {
+    // Some elements keep no common list, and hold few kinds of others.
+    auto model = parent->getMeta()->getContents() ? parent->getMeta()->getCMRoot() : nullptr;
+    if (auto list = model ? findList(model, child->getMeta()) : nullptr) {
+        getArray(parent, list).append(child);
+    } else if (!model || !isInGroup(model, child)) {
         // The schema allows one or the other. Where a tool writes both, the texture shows.
-        if (auto color = parent->getChild("color"))
-            parent->removeChildElement(color);
+        if (child->typeID() == domCommon_color_or_texture_type_complexType::domTexture::ID()) {
+            if (auto color = parent->getChild("color"))
+                parent->removeChildElement(color);
+        }
+        return parent->placeElement(child);
     }
-    return parent->placeElement(child);
+    moveTo(parent, child);
+    child->setDocument(parent->getDocument());
+    return true;
 }
 
-void removePrimitives(daeElement* mesh, daeArray& primitives)
+static void dropStrangers(daeElementRefArray& children, const daeElement* parent)
 {
-    if (!primitives.getCount())
-        return;
-    auto elementAt = [&](size_t i) {
-        return reinterpret_cast<daeElementRef*>(primitives.getRaw(i))->cast();
-    };
-    daeInt type = elementAt(0)->typeID();
-    auto attic = mesh->add("extra")->add("technique");
-    for (size_t i = 0; i < primitives.getCount(); i++) {
-        getContents(attic).append(elementAt(i));
-        elementAt(i)->setParentElement(attic);
+    daeElementRefArray own;
+    for (size_t i = 0; i < children.getCount(); i++) {
+        if (children[i]->getParentElement() == parent)
+            own.append(children[i]);
     }
-    auto& contents = getContents(mesh);
-    daeElementRefArray others;
-    for (size_t i = 0; i < contents.getCount(); i++) {
-        if (contents[i]->typeID() != type)
-            others.append(contents[i]);
+    children = own;
+}
+
+void removeElements(const std::vector<daeElement*>& elements)
+{
+    std::set<std::pair<daeElement*, daeMetaElementArrayAttribute*>> lists;
+    std::map<daeElement*, daeElement*> attics; // by root
+    for (auto element : elements) {
+        auto parent = element->getParentElement();
+        auto model = parent->getMeta()->getContents() ? parent->getMeta()->getCMRoot() : nullptr;
+        auto list = model ? findList(model, element->getMeta()) : nullptr;
+        if (!list) {
+            parent->removeChildElement(element);
+            continue;
+        }
+        lists.insert({parent, list});
+        auto& attic = attics[element->getDocument()->getDomRoot()];
+        if (!attic)
+            attic = element->getDocument()->getDomRoot()->add("extra")->add("technique");
+        moveTo(attic, element);
     }
-    contents = others;
-    primitives.clear();
+    for (auto [parent, list] : lists) {
+        dropStrangers(getArray(parent, list), parent);
+        dropStrangers(getContents(parent), parent);
+    }
 }
 
 // What is known between the parser's calls. An element joins the document before its own children
@@ -113,7 +153,6 @@ struct Parser {
     std::string prepare(std::string value, daeMetaAttribute* attribute);
     void setAttributes(daeElement* element, int count, const xmlChar** attributes);
     daeElementRef makeElement(const std::string& name, std::string_view space);
-    bool placeWithinLimits(daeElement* element);
     void begin(
         const std::string& name, std::string_view space, int count, const xmlChar** attributes);
     void end();
@@ -156,23 +195,6 @@ daeElementRef Parser::makeElement(const std::string& name, std::string_view spac
     return holdsOnlyText ? nullptr : parent->create(name.c_str());
 }
 
-// Where a schema has a choice, the model keeps a list of what was chosen, and goes through it for
-// each further child. No tool writes that many.
-bool Parser::placeWithinLimits(daeElement* element)
-{
-    static constexpr size_t kMaximumChoices = 4096;
-    auto parent = open.back();
-    if (auto choices = parent->getMeta()->getMetaCMData()) {
-        const auto& lists =
-            *reinterpret_cast<daeTArray<daeCharArray*>*>(choices->getWritableMemory(parent));
-        for (size_t i = 0; i < lists.getCount(); i++) {
-            if (lists[i]->getCount() >= kMaximumChoices)
-                return false;
-        }
-    }
-    return placeElement(parent, element);
-}
-
 void Parser::begin(
     const std::string& name, std::string_view space, int count, const xmlChar** attributes)
 {
@@ -190,7 +212,7 @@ void Parser::begin(
             return fail("This is no COLLADA 1.4 document");
         if (uri.getDAE()->getDatabase()->insertDocument(uri.getURI(), element, &document) != DAE_OK)
             return fail("The document is open already");
-    } else if (!element || !placeWithinLimits(element)) {
+    } else if (!element || !placeElement(open.back(), element)) {
         daeErrorHandler::get()->handleWarning(("Leaving out the element " + name).c_str());
         skippedLevels++;
         return;
@@ -317,7 +339,9 @@ daeDocument* Reader::read(const daeURI& uri, std::string_view text)
     if (!context)
         return nullptr;
     state.context = context.get();
-    xmlCtxtUseOptions(context.get(), XML_PARSE_NONET);
+    // Without the second one, "&amp;" in an attribute arrives as "&#38;". There are no other
+    // entities.
+    xmlCtxtUseOptions(context.get(), XML_PARSE_NONET | XML_PARSE_NOENT);
     bool isWhole = parse(context.get(), text) && !state.failed && state.document;
     if (!isWhole && state.document)
         uri.getDAE()->getDatabase()->removeDocument(state.document);

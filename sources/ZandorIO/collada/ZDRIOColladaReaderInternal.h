@@ -9,13 +9,12 @@
 
 namespace ZDRIOCollada {
 
-// Appends a new element to its parent. The model looks through all the children of a mesh or of
-// <polygons> to place the next one, which takes quadratic time; here they are appended at once.
+// Appends a new element to its parent. To find the next one's place, the model looks through all
+// that are there; in some lists that takes cubic time.
 bool placeElement(daeElement* parent, daeElement* child);
-// Takes primitives out of their mesh again, in linear time, too. The array is the mesh's own. To
-// forget an element, the model looks through all of its kind; so they stay in an <extra>, which
-// nobody reads.
-void removePrimitives(daeElement* mesh, daeArray& primitives);
+// Takes elements out of their parents. To forget them, the model looks through all of their kind; so
+// they stay in an <extra> of the document, which nobody reads.
+void removeElements(const std::vector<daeElement*>& elements);
 
 // Turns the text of documents into elements. Elements that the schema doesn't know are left out
 // with all that they hold. A text that is no COLLADA 1.4 document, that breaks off, declares

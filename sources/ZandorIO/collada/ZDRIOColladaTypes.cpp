@@ -69,6 +69,20 @@ static double parseExtreme(const char* start, const char* end)
     return isSmall ? 0 : INFINITY;
 }
 
+// "1.2.3" is 12.3.
+static double parseWithManyPoints(const char* text, const char* end)
+{
+    std::string digits(text, std::find_if(text, end, [](char c) { return uint8_t(c) <= ' '; }));
+    size_t last = digits.substr(0, digits.find_first_not_of("0123456789.")).rfind('.');
+    while (digits.find('.') != last) {
+        digits.erase(digits.find('.'), 1);
+        last--;
+    }
+    double value = 0;
+    std::from_chars(digits.data(), digits.data() + digits.size(), value);
+    return value;
+}
+
 static const char* parseReal(const char* text, const char* end, double* value)
 {
     bool isNegative = text != end && *text == '-';
@@ -82,6 +96,8 @@ static const char* parseReal(const char* text, const char* end, double* value)
     auto [stop, failure] = std::from_chars(text, end, *value);
     if (failure == std::errc::result_out_of_range)
         *value = parseExtreme(text, stop);
+    if (stop != end && *stop == '.')
+        *value = parseWithManyPoints(text, end);
     if (isNegative)
         *value = -*value;
     return stop;

@@ -104,6 +104,7 @@ void TriangleWriter::place(const char* material)
 template <class Elements, class Convert>
 static int convertAll(DAE* dae, Elements elementsOf, Convert convert)
 {
+    std::vector<daeElement*> converted;
     for (auto geometry : dae->getDatabase()->typeLookup<domGeometry>()) {
         auto mesh = geometry->getMesh().cast();
         if (!mesh)
@@ -114,9 +115,10 @@ static int convertAll(DAE* dae, Elements elementsOf, Convert convert)
             if (writer.stride())
                 convert(elements[i], writer);
             writer.place(elements[i]->getMaterial());
+            converted.push_back(elements[i]);
         }
-        removePrimitives(mesh, elements);
     }
+    removeElements(converted);
     return 0;
 }
 

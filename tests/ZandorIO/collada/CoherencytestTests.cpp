@@ -1,6 +1,8 @@
 #include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorIO/collada/ColladaText.h"
 
+#include <algorithm>
+
 // The code of each detailed error, and its line or 0.
 struct Fault {
     int64_t code;
@@ -45,6 +47,29 @@ static std::string withTriangle(const std::string& libraries, const std::string&
         colladaSimpleMesh({0, 0, 0, 1, 0, 0, 0, 1, 0}, primitives), libraries);
 }
 
+// Two matrices for the given joints; the hip stands at the top, the knee below it.
+static std::string withSkin(const std::string& skeleton, const std::string& joints)
+{
+    auto count = std::to_string(1 + std::ranges::count(joints, ' '));
+    auto skin = "<library_controllers><controller id=\"c\"><skin source=\"#g\"><source id=\"j\">"
+                "<Name_array id=\"ja\" count=\""
+        + count + "\">" + joints
+        + "</Name_array><technique_common><accessor source=\"#ja\" count=\"" + count
+        + "\"><param type=\"name\"/></accessor></technique_common></source>"
+        + colladaSource("m", 1, std::vector<double>(32), "count=\"2\" stride=\"16\"")
+        + colladaSource("w", 1, {1}) + "<joints>" + colladaInput("JOINT", "j")
+        + colladaInput("INV_BIND_MATRIX", "m") + "</joints><vertex_weights count=\"3\">"
+        + colladaInput("JOINT", "j", 0) + colladaInput("WEIGHT", "w", 1)
+        + "<vcount>1 1 1</vcount><v>0 0 0 0 0 0</v></vertex_weights></skin></controller>"
+          "</library_controllers>";
+    return colladaDocument("<library_geometries>"
+            + colladaGeometry("g", colladaSimpleMesh({0, 0, 0, 1, 0, 0, 0, 1, 0}, kTriangle))
+            + "</library_geometries>" + skin,
+        "<node id=\"hip\" sid=\"hip\"><node id=\"knee\" sid=\"knee\"/></node>"
+        "<node><instance_controller url=\"#c\">"
+            + skeleton + "</instance_controller></node>");
+}
+
 static std::string camera(const char* id, double angle)
 {
     return "<camera id=\"" + std::string(id) + "\"><optics><technique_common><perspective><xfov>"
@@ -77,10 +102,26 @@ TEST(Coherencytest, TellsWhatIsWrong)
             source + colladaVertices("v", colladaInput("POSITION", "p")) + primitives);
     };
     const std::vector<double> positions{0, 0, 0, 1, 0, 0, 0, 1, 0};
+    // The copy of a mesh has copies of its sources.
+    auto twice = colladaGeometry("z", colladaSimpleMesh(positions, kTriangle));
     const Case cases[] = {
         {withTriangle(cameras(50), kTriangle), {{1002}, {1002}},
             "Found 2 elements with the same ID \"c\""},
         {withTriangle(cameras(40), kTriangle), {}, ""},
+        {colladaDocument("<library_geometries>" + twice + twice + "</library_geometries>",
+             colladaNode("n", "#z")),
+            {}, ""},
+        {withTriangle("<library_effects><effect id=\"e\"><profile_COMMON><technique sid=\"t\">"
+                      "<phong><diffuse><texture texture=\"a\" texcoord=\"\"/></diffuse>"
+                      "<transparent><texture texture=\"b\" texcoord=\"\"/></transparent></phong>"
+                      "</technique></profile_COMMON></effect></library_effects>",
+             kTriangle),
+            {{1000}, {1000}}, "Unable to find an element with the ID \"a\""},
+        {withSkin("<skeleton>#hip</skeleton>", "hip knee"), {}, ""},
+        {withSkin("", "hip knee"), {}, ""},
+        {withSkin("<skeleton>#knee</skeleton>", "hip knee"), {{1000}},
+            "Cannot find a node with the SID \"hip\""},
+        {withSkin("", "hip"), {{1001}}, "There must be one inverse bind matrix per joint"},
         {withTriangle("",
              "<triangles count=\"2\">" + colladaInput("VERTEX", "v", 0)
                  + "<p>0 1 2</p></triangles>"),
@@ -105,10 +146,32 @@ TEST(Coherencytest, TellsWhatIsWrong)
         if (!message.empty() && !check.messages.empty()) {
             EXPECT_EQ(check.messages[0], message);
         }
-        if (!faults.empty()) {
-            EXPECT_EQ(
-                check.reports, (std::vector<LoadReport>{{0, 4, 0}, {0.1f, 8, 0}, {1, -1, -5}}));
-        }
+        auto end = faults.empty()
+            ? std::vector<LoadReport>{{0.5f, 12, 0}, {0.7f, 12, 0}, {1, 16, 0}}
+            : std::vector<LoadReport>{{1, -1, -5}};
+        end.insert(end.begin(), {{0, 4, 0}, {0.1f, 8, 0}});
+        EXPECT_EQ(check.reports, end) << message;
+    }
+}
+
+TEST(Coherencytest, ReadsFilesWithoutLoadingThem)
+{
+    TemporaryFolder folder;
+    auto fine = withTriangle("", kTriangle);
+    const std::pair<std::string, std::vector<LoadReport>> cases[] = {
+        {folder.write("a.dae", fine), {{0.1f, 8, 0}}},
+        {folder.write("b.dae", withTriangle("", "")), {{0.1f, 8, 0}}},
+        {folder.write("c.dae", fine.substr(0, fine.size() / 2)), {{0, -1, -1}}},
+        {folder / "missing.dae", {{1, -1, 2}}},
+    };
+    for (const auto& [path, expected] : cases) {
+        std::vector<LoadReport> reports;
+        auto source = ZDRSceneSourceCreateWithURL(urlOf(path).get());
+        ZDRSceneSourcePerformConsistencyCheck(
+            source, [&](float progress, ZDRSceneSourceStatus status, HBError* error, bool*) {
+                reports.push_back({progress, status, error ? error->code : 0});
+            });
+        EXPECT_EQ(reports, expected) << path;
     }
 }
 

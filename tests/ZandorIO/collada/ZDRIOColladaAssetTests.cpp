@@ -35,6 +35,39 @@ TEST(ZDRIOColladaAsset, ReadsDatesInTheirManyForms)
     EXPECT_DOUBLE_EQ(std::fmod(today->seconds, 86400), 12.5 * 3600 + 0.25);
 }
 
+TEST(ZDRIOColladaAsset, KnowsToolsThatWriteTransparency)
+{
+    const std::pair<const char*, bool> cases[] = {
+        {"Google SketchUp 7.0.10247", true},
+        {"SketchUp 7.1.0", true},
+        {"SketchUp 7.1.1", false},
+        {"SketchUp 2021 (21.0.339)", false},
+        {"SketchUp Pro", true},
+        {"Blender 0.3.108", true},
+        {"blender 2.49", false},
+        {"Blender v2.79 (sub 0)", false},
+        {"Blender 2.93.1 commit date:2021-06-22, commit time:05:57, hash:1b8d33b18c2f", false},
+        {"SketchUp 8.0 for Blender 0.1", true},
+        {"SketchUp 99999999999.0", false},
+        {"Maya 0.1", false},
+        {"", false},
+    };
+    for (auto [tool, expected] : cases)
+        EXPECT_EQ(ZDRIOCollada::invertsOpacity(tool), expected) << tool;
+}
+
+TEST(ZDRIOColladaAsset, GivesVertexProgramsToWhoAsksForThem)
+{
+    auto text = colladaDocument("", "");
+    text.insert(text.find("</visual_scene>"),
+        "<extra><technique profile=\"OpenCL\"><vertex_program>#define A\n</vertex_program>"
+        "<vertex_program>#define B\n</vertex_program></technique></extra>");
+    auto programs = HBMutableStringCreate();
+    auto options = HBDictionaryCreate({{"clVertexProgram"_hb, programs}});
+    EXPECT_TRUE(loadText(text, options).scene);
+    EXPECT_EQ(programs->text(), "#define A\n#define B\n");
+}
+
 TEST(ZDRIOColladaAsset, TellsAxisUnitAndTimes)
 {
     struct Case {

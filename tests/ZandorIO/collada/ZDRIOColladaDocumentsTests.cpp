@@ -2,6 +2,7 @@
 
 #include "Host/Base/GermanLocale.h"
 #include "Host/Base/HBURL.h"
+#include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
 #include "ZandorIO/collada/ZDRIOColladaTypesInternal.h"
 
 #include <gtest/gtest.h>
@@ -27,11 +28,12 @@ TEST(ZDRIOColladaDocuments, NumbersAreReadInAnyLocale)
     GermanLocale locale;
     Documents documents;
     auto root = openText(documents,
-        inLibrary("<float_array id=\"f\" count=\"6\">+2 .5 5. 1E+2 12abc -INF</float_array>"));
+        inLibrary(
+            "<float_array id=\"f\" count=\"7\">+2 .5 5. 1E+2 12abc -INF 1.2.3</float_array>"));
     ASSERT_TRUE(root);
     auto source = documents.dae().getDatabase()->typeLookup<domSource>().at(0);
     const auto& values = source->getFloat_array()->getValue();
-    const double expected[] = {2, 0.5, 5, 100, 12, -INFINITY};
+    const double expected[] = {2, 0.5, 5, 100, 12, -INFINITY, 12.3};
     ASSERT_EQ(values.getCount(), std::size(expected));
     for (size_t i = 0; i < std::size(expected); i++)
         EXPECT_EQ(values[i], expected[i]) << i;
@@ -62,7 +64,8 @@ TEST(ZDRIOColladaDocuments, KeepNamesAndTextsWhole)
     Documents documents;
     auto root = openText(documents,
         "<COLLADA xmlns=\"http://www.collada.org/2005/11/COLLADASchema\"><library_visual_scenes>"
-        "<visual_scene><node id=\"K\u00F6rper\" name=\" Left Arm \"><unknown><node/></unknown>"
+        "<visual_scene><node id=\"K\u00F6rper\" name=\" Left Arm &amp; Hand "
+        "\"><unknown><node/></unknown>"
         "<instance_node url=\"#K%C3%B6rper\"/></node></visual_scene></library_visual_scenes>"
         "<library_effects><effect><profile_GLSL><code sid=\"c\"><![CDATA[if (a < b && c)\n]]>;"
         "</code></profile_GLSL></effect></library_effects></COLLADA>");
@@ -70,10 +73,33 @@ TEST(ZDRIOColladaDocuments, KeepNamesAndTextsWhole)
     auto database = documents.dae().getDatabase();
     auto nodes = database->typeLookup<domNode>();
     ASSERT_EQ(nodes.size(), 1u);
-    EXPECT_STREQ(nodes[0]->getName(), "Left Arm");
+    EXPECT_STREQ(nodes[0]->getName(), "Left Arm & Hand");
     EXPECT_EQ(nodes[0]->getInstance_node_array()[0]->getUrl().getElement().cast(), nodes[0]);
     EXPECT_STREQ(
         database->typeLookup<domFx_code_profile>().at(0)->getValue(), "if (a < b && c)\n;");
+}
+
+// The schema has a choice or a group in each of these places.
+TEST(ZDRIOColladaDocuments, HoldAnyNumberOfElements)
+{
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"<library_nodes><node>", "<scale>1 2 3</scale>", "</node></library_nodes>"},
+        {"<library_animations><animation>", "<channel/>", "</animation></library_animations>"},
+        {"<library_effects><effect><profile_GLSL><technique><pass>", "<blend_func/>",
+            "</pass></technique></profile_GLSL></effect></library_effects>"},
+    };
+    for (auto [begin, element, end] : cases) {
+        std::string text = std::string("<COLLADA>") + begin;
+        for (int i = 0; i < 20000; i++)
+            text += element;
+        Documents documents;
+        auto parent = openText(documents, text + end + "</COLLADA>");
+        ASSERT_TRUE(parent) << begin;
+        auto children = ZDRIOCollada::getChildren(parent);
+        while (children.size() == 1)
+            children = ZDRIOCollada::getChildren(children[0]);
+        EXPECT_EQ(children.size(), 20000u) << begin;
+    }
 }
 
 TEST(ZDRIOColladaDocuments, MakeReferencesOfPaths)
