@@ -93,6 +93,26 @@ TEST(ZDRIOColladaMaterials, TellShininessFromExponents)
     }
 }
 
+// Two tools write their opaque materials like this.
+TEST(ZDRIOColladaMaterials, CanBeSeen)
+{
+    const std::string alpha = "<diffuse><color>1 0 0 0</color></diffuse>";
+    auto transparent = [](const char* mode) {
+        return "<transparent opaque=\"" + std::string(mode)
+            + "\"><color>1 1 1 1</color></transparent><transparency><float>0</float>"
+              "</transparency>";
+    };
+    const std::pair<std::string, float> cases[] = {
+        {alpha + transparent("A_ONE"), 1.f}, {alpha + transparent("RGB_ZERO"), 0.f}};
+    for (const auto& [slots, transparency] : cases) {
+        auto loaded = loadText(makeDocument({.slots = slots}));
+        auto profile = profileOf(loaded.scene);
+        ASSERT_TRUE(profile);
+        EXPECT_EQ(ZDREffectCommonProfileGetColor(profile, kZDREffectPropertyDiffuse)->a, 1);
+        EXPECT_EQ(profile->transparency, transparency) << slots;
+    }
+}
+
 TEST(ZDRIOColladaMaterials, TurnTransparencyOverForToolsThatWriteIt)
 {
     const std::pair<const char*, double> cases[] = {
