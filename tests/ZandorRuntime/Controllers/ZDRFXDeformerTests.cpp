@@ -1,7 +1,9 @@
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformers.h"
 
+#include "PictureFiles.h"
 #include "ZandorRuntime/Controllers/CharacterFixtures.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/FXDeformer/ZDRFXDeformerManager.h"
 
@@ -59,6 +61,53 @@ TEST(ZDRFXDeformers, MoveAndDivideInTheirOrder)
     ZDRFXDeformerNoiseSetSeed(noise, 7);
     ZDRFXDeformerManagerApply(manager);
     EXPECT_EQ(numbersOf(ZDRMeshGetVertices(meshOf(node))), positions);
+}
+
+// Red grows along the first texture coordinate, green along the second.
+static HBRef<ZDRMaterial> makeGradient()
+{
+    std::vector<uint8_t> pixels;
+    for (int i = 0; i < 32 * 32; i++)
+        pixels.insert(pixels.end(), {uint8_t(i % 32 * 8), uint8_t(i / 32 * 8), 0, 255});
+    auto file = encodePicture("png", 32, 32, 4, pixels);
+    auto image = ZDRImageCreateWithData(HBDataCreate(file.data(), int64_t(file.size())).get());
+    auto material = makeMaterial({1, 1, 1, 1});
+    ZDREffectCommonProfileSetImage(
+        ZDRMaterialGetCommonProfile(material), kZDREffectPropertyDiffuse, image);
+    return material;
+}
+
+TEST(ZDRFXDeformers, DivideWithoutAnyoneSeeingIt)
+{
+    auto draw = [](uint32_t iterations) {
+        auto node = makeTriangle();
+        ZDRGeometryAppendMaterial(node->geometry, makeGradient().get());
+        scale(node, {3, 3, 1});
+        auto noise = ZDRFXDeformerNoiseCreate();
+        ZDRFXDeformerNoiseSetAmount(noise, 0.1);
+        auto subdivide = ZDRFXDeformerSubdivideCreate();
+        ZDRFXDeformerSubdivideSetIteration(subdivide, iterations);
+        auto manager = ZDRFXDeformerManagerCreate();
+        ZDRFXDeformerManagerAddDeformer(manager, noise, node);
+        ZDRFXDeformerManagerAddDeformer(manager, subdivide, node);
+        ZDRFXDeformerManagerApply(manager);
+        SceneRenderer renderer(kHGLProfile3_2Core, makeScene({node}));
+        renderer.frame();
+        std::vector<Pixel> pixels;
+        for (int i = 0; i < 64 * 64; i++)
+            pixels.push_back(renderer.at(i % 64, i / 64));
+        return pixels;
+    };
+    auto whole = draw(0), divided = draw(2);
+    EXPECT_EQ(draw(2), divided);
+    int seen = 0, different = 0;
+    for (size_t i = 0; i < whole.size(); i++) {
+        seen += whole[i][2] == 0;
+        for (size_t c = 0; c < 4; c++)
+            different += std::abs(whole[i][c] - divided[i][c]) > 1;
+    }
+    EXPECT_GT(seen, 200);
+    EXPECT_LT(different, 6); // on the edge
 }
 
 TEST(ZDRFXDeformers, GoTowardsAnotherMesh)
