@@ -16,7 +16,8 @@ extern VORClass kVORSkinnerClass;
 struct VORSkinner : VORAnimatable {
     static constexpr VORClass& kClass = kVORSkinnerClass;
 
-    static HBRef<VORSkinner> skinnerWithSkinnerRef(ZDRSkinner* skinner); // that stands for it
+    // The one that stands for it. Skinners are made from numbers with ZDRSkin.h and ZDRSkinner.h.
+    static HBRef<VORSkinner> skinnerWithSkinnerRef(ZDRSkinner* skinner);
     HBRef<ZDRSkinner> skinnerRef() const;
     HBRef<VORSkinner> copy() const { return VORCopy(this); } // with the same skin and joints
 

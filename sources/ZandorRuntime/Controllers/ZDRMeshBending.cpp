@@ -7,6 +7,12 @@
 #include <algorithm>
 #include <cmath>
 
+ZDRMeshState::ZDRMeshState(ZDRMesh* mesh)
+    : mesh(mesh)
+    , positions(mesh ? ZDRMeshGetVertices(mesh) : nullptr)
+{
+}
+
 HBRef<ZDRMesh> ZDRMeshCreateWorkingCopy(ZDRMesh* mesh)
 {
     auto copy = ZDRMeshCreateCopy(mesh);

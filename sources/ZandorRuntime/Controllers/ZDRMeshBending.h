@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Host/Base/HBObject.h"
+#include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 
 #include <cstring>
@@ -8,8 +8,17 @@
 #include <span>
 #include <vector>
 
-struct ZDRMesh;
 struct ZDRSkin;
+
+// What a mesh was when something was made from it. Its sources may have been replaced since.
+struct ZDRMeshState {
+    HBRef<ZDRMesh> mesh;
+    HBRef<ZDRMeshSource> positions;
+
+    ZDRMeshState() = default;
+    explicit ZDRMeshState(ZDRMesh* mesh);
+    bool operator==(const ZDRMeshState& other) const = default;
+};
 
 // A copy whose positions, normals and tangents can be written. The rest is shared.
 HBRef<ZDRMesh> ZDRMeshCreateWorkingCopy(ZDRMesh* mesh);

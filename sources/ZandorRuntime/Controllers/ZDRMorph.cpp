@@ -130,9 +130,10 @@ uint32_t ZDRMorphUpdateShapes(ZDRMorph* morph)
     bool haveChanged = int64_t(morph->shapes.size()) != count;
     morph->shapes.resize(size_t(count));
     for (int64_t i = 0; i < count; i++) {
-        ZDRMesh* mesh = ZDRGeometryGetMesh(morph->targets->at<ZDRGeometry>(i));
-        haveChanged |= morph->shapes[size_t(i)] != mesh || (mesh && ZDRMeshHasMutableSources(mesh));
-        morph->shapes[size_t(i)] = mesh;
+        ZDRMeshState shape(ZDRGeometryGetMesh(morph->targets->at<ZDRGeometry>(i)));
+        haveChanged |= morph->shapes[size_t(i)] != shape
+            || (shape.mesh && ZDRMeshHasMutableSources(shape.mesh));
+        morph->shapes[size_t(i)] = std::move(shape);
     }
     morph->shapesChangeCount += haveChanged;
     return morph->shapesChangeCount;
@@ -181,7 +182,7 @@ template <class Use> void Blend::forEachTarget(const Use& use) const
 {
     auto weights = weightsOf(morph);
     for (size_t i = 0; i < std::min(morph->shapes.size(), weights.size()); i++) {
-        const ZDRMesh* mesh = morph->shapes[i];
+        const ZDRMesh* mesh = morph->shapes[i].mesh;
         const ZDRMeshSource* source = mesh && isMorphable(mesh, semantic)
             ? ZDRMeshGetSourceWithSemanticAtIndex(mesh, semantic, set)
             : nullptr;

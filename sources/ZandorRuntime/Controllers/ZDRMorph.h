@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ZandorRuntime/Controllers/ZDRMeshBending.h"
 #include "ZandorRuntime/Core/ZDREntity.h"
 
 struct ZDRGenericSource;
@@ -23,7 +24,7 @@ struct ZDRMorph : ZDREntity {
     uint32_t changeCount = 1; // goes up with every change, also by animations
     bool morphNormals = false;
 
-    std::vector<HBRef<ZDRMesh>> shapes; // of the targets, as they were last
+    std::vector<ZDRMeshState> shapes; // of the targets, as they were last
     uint32_t shapesChangeCount = 0;
 };
 

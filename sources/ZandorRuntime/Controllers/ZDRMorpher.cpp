@@ -16,21 +16,20 @@
 // True when what the nodes show is another mesh now.
 static bool makeMorphedGeometry(ZDRMorpher* morpher)
 {
-    HBRef<ZDRMesh> base =
-        morpher->baseGeometry ? ZDRGeometryGetMesh(morpher->baseGeometry) : nullptr;
+    ZDRMeshState base(morpher->baseGeometry ? ZDRGeometryGetMesh(morpher->baseGeometry) : nullptr);
     const ZDRGeometry* known = morpher->morphedGeometry;
-    if (morpher->baseMesh == base && !(known && ZDRMeshLacksTangentsOf(known->mesh, base)))
+    if (morpher->base == base && !(known && ZDRMeshLacksTangentsOf(known->mesh, base.mesh)))
         return false;
-    morpher->baseMesh = base;
+    morpher->base = base;
     morpher->changeCount = 0;
     morpher->morphedGeometry = nullptr;
-    if (!base)
+    if (!base.mesh)
         return true;
     // A plain one, whatever the node shows: shapes answer from their parameters, not from the mesh.
     auto morphed = ZDRGeometryCreate();
     ZDRGeometryCopy(morpher->baseGeometry, morphed);
     ZDRGeometrySetValidationCallBack(morphed, nullptr);
-    ZDRGeometrySetMesh(morphed, ZDRMeshCreateWorkingCopy(base).get());
+    ZDRGeometrySetMesh(morphed, ZDRMeshCreateWorkingCopy(base.mesh).get());
     morpher->morphedGeometry = morphed;
     return true;
 }
@@ -40,7 +39,7 @@ static bool makeMorphedGeometry(ZDRMorpher* morpher)
 static bool takeOverChanges(ZDRMorpher* morpher)
 {
     ZDRMorph* morph = morpher->morph;
-    bool isNew = !morpher->changeCount || ZDRMeshHasMutableSources(morpher->baseMesh);
+    bool isNew = !morpher->changeCount || ZDRMeshHasMutableSources(morpher->base.mesh);
     uint32_t shapesChangeCount = ZDRMorphUpdateShapes(morph);
     bool hasChanged = isNew || morpher->shapesChangeCount != shapesChangeCount
         || morpher->calculationMode != morph->calculationMode;
@@ -67,7 +66,7 @@ void ZDRMorpherUpdateIfNeeded(ZDRMorpher* morpher, ZDRNode* node)
         ZDRNodeGeometryDidUpdate(node);
     if (!morpher->morphedGeometry || !takeOverChanges(morpher))
         return;
-    ZDRMorphUpdate(morpher->morph, morpher->baseMesh, morpher->morphedGeometry->mesh);
+    ZDRMorphUpdate(morpher->morph, morpher->base.mesh, morpher->morphedGeometry->mesh);
     morpher->blendCount++;
     ZDRNodeBoundingBoxDidUpdate(node);
 }

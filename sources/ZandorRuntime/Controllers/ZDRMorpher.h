@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ZandorRuntime/Controllers/ZDRMeshBending.h"
 #include "ZandorRuntime/Core/ZDREntity.h"
 
 struct ZDRGeometry;
@@ -18,7 +19,7 @@ struct ZDRMorpher : ZDREntity {
     HBRef<ZDRGeometry> morphedGeometry; // null until it is asked for
 
     // With what it was last blended.
-    HBRef<ZDRMesh> baseMesh;
+    ZDRMeshState base;
     uint32_t changeCount = 0, shapesChangeCount = 0; // of the morph
     int32_t calculationMode = 0;
     std::vector<float> weights;

@@ -259,10 +259,10 @@ static ZDRMesh* bend(ZDRSkinner* skinner, ZDRNode* node)
     if (!ZDRSkinFitsMesh(skinner->skin, source))
         return nullptr;
     uint32_t blend = morpher ? morpher->blendCount : 0;
-    if (!skinner->bentMesh || skinner->bentFrom != source
+    if (!skinner->bentMesh || skinner->bentFrom != ZDRMeshState(source)
         || ZDRMeshLacksTangentsOf(skinner->bentMesh, source)) {
         skinner->bentMesh = ZDRMeshCreateWorkingCopy(source);
-        skinner->bentFrom = source;
+        skinner->bentFrom = ZDRMeshState(source);
     } else if (skinner->bentPose == skinner->poseCount && skinner->bentBlend == blend
         && (morpher || !changesByItself(source))) {
         return skinner->bentMesh;

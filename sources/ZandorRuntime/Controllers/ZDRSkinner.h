@@ -36,7 +36,7 @@ struct ZDRSkinner : ZDREntity {
 
     HBRef<ZDRMesh> shownMesh; // null: the node's own, at rest
     HBRef<ZDRMesh> bentMesh;  // by the CPU
-    HBRef<ZDRMesh> bentFrom;
+    ZDRMeshState bentFrom;
     uint32_t bentPose = 0, bentBlend = 0; // pose, and what the morpher counted, when it was bent
     ZDRMeshBending bending;
 

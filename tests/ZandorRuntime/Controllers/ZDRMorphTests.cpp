@@ -89,6 +89,17 @@ TEST(ZDRMorpher, FollowsTheShapesOfItsTargets)
     ZDRGeometrySetMesh(target, ZDRGeometryGetMesh(other));
     ZDRMorpherUpdateIfNeeded(morpher, node);
     expectX(6);
+    // Loaders replace the positions within a mesh, for example for other units.
+    auto replacePositions = [](ZDRMesh* mesh, float x) {
+        ZDRMeshSetSourceWithInputSet(
+            mesh, makeSource(kZDRMeshSemanticVertex, 3, {x, 0, 0}).get(), 0);
+    };
+    replacePositions(ZDRGeometryGetMesh(target), 20);
+    ZDRMorpherUpdateIfNeeded(morpher, node);
+    expectX(11);
+    replacePositions(ZDRGeometryGetMesh(node->geometry), 4);
+    ZDRMorpherUpdateIfNeeded(morpher, node);
+    expectX(12);
     uint32_t blendCount = morpher->blendCount;
     ZDRMorphSetWeightAtIndex(morph, 0, 0); // an animation that holds its value writes twice
     ZDRMorphSetWeightAtIndex(morph, 0, 0.5);
