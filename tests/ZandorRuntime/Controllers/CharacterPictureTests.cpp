@@ -205,6 +205,23 @@ TEST_P(Characters, BendTheBlendedShape)
     EXPECT_EQ(ZDRSkinnerUsesSoftwareRendering(character.skinner), isSoftware);
 }
 
+TEST(ZDRMorpher, KeepsTheNormalsThatTargetsDoNotHave)
+{
+    auto plane = makePlane(makeMaterial({1, 1, 1, 1}, kZDRLightingModelLambert));
+    auto bare = makeMesh(
+        {makeSource(kZDRMeshSemanticVertex, 3, {-1, -1, 0, 1, -1, 0, -1, 1, 0, 1, 1, 0})}, {});
+    ASSERT_EQ(ZDRMeshSourceGetCount(ZDRMeshGetVertices(ZDRGeometryGetMesh(plane->geometry))), 4);
+    auto morph = makeMorph(bare, 0);
+    ZDRNodeSetMorpher(plane, ZDRMorpherCreateWith(morph).get());
+    SceneRenderer renderer(
+        kHGLProfile3_2Core, makeScene({plane, makeLight(kZDRLightTypeDirectional)}));
+    for (float weight : {0.f, 0.9f, 1.f}) {
+        ZDRMorphSetWeightAtIndex(morph, 0, weight);
+        renderer.frame();
+        EXPECT_EQ(renderer.at(32, 33)[0], 255) << weight;
+    }
+}
+
 // Thirty joints, more than an element can have on the GPU
 
 // A tube, each part of which follows two of the joints.

@@ -130,7 +130,10 @@ TEST(ZDRMorph, HasKeyPathsForItsWeights)
     };
     for (const auto& [object, path, weight, messages] : cases) {
         ZDRModelInfo info = ZDRHBTypeGetModelInfoAtPath(object, path, true);
-        EXPECT_EQ(log.take().size(), messages.size()) << path->text();
+        auto lines = log.take();
+        ASSERT_EQ(lines.size(), messages.size()) << path->text();
+        for (size_t i = 0; i < lines.size(); i++)
+            EXPECT_NE(lines[i].find(messages[i]), std::string::npos) << lines[i];
         EXPECT_EQ(info.address != nullptr, weight >= 0) << path->text();
         if (!info.address)
             continue;
@@ -139,4 +142,9 @@ TEST(ZDRMorph, HasKeyPathsForItsWeights)
         ZDRSetValue(info.owner, info.address, &value, sizeof value);
         EXPECT_EQ(ZDRMorphGetWeightAtIndex(morph, weight), value) << path->text();
     }
+    // Other targets in their place leave the weights where animations write them.
+    void* place = ZDRHBTypeGetModelInfoAtPath(morph, "weights"_hb).address;
+    ZDRMorphSetTargets(morph, HBArrayCreateWithVector({shape(4), shape(5), shape(6)}).get());
+    EXPECT_EQ(ZDRHBTypeGetModelInfoAtPath(morph, "weights"_hb).address, place);
+    EXPECT_EQ(ZDRMorphGetWeightAtIndex(morph, 2), 2.5f);
 }
