@@ -33,7 +33,9 @@ struct VORSceneSource : VORObject {
 
     // The public object for what the document calls by that identifier, null when there is none or
     // it is of another class:  source->entryWithIdentifier<VORNode>("hook"_hb)
-    // An image is an HGImage, or the HBURL it comes from; an animation is an HCAnimation.
+    // An image is an HGImage, or the HBURL it comes from. An animation is an HCAnimation, and can be
+    // added to other nodes: it moves what has the same identifiers below the node. One that moves a
+    // single object moves the node itself when it finds none.
     HBRef<HBObject> entryWithIdentifier(const HBRef<HBString>& identifier, HBClass& type);
     template <class T> HBRef<T> entryWithIdentifier(const HBRef<HBString>& identifier)
     {
