@@ -347,6 +347,7 @@ namespace {
 struct Blend {
     HBRef<ZDRMesh> mesh, morphed;
     HBRef<ZDRMorph> morph = ZDRMorphCreate();
+    ZDRMorphShapes shapes;
 
     explicit Blend(bool hasNormals)
         : mesh(makeMesh(kShapeVertices, hasNormals))
@@ -360,7 +361,11 @@ struct Blend {
             ZDRMorphSetWeightAtIndex(morph, i, 0.01f);
     }
 
-    void operator()() { ZDRMorphUpdate(morph, mesh, morphed); }
+    void operator()()
+    {
+        ZDRMorphUpdateShapes(morph, &shapes);
+        ZDRMorphUpdate(morph, shapes, mesh, morphed);
+    }
 };
 
 } // namespace

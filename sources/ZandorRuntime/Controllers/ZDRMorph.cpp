@@ -124,19 +124,18 @@ void ZDRMorphSetMorphNormals(ZDRMorph* morph, bool flag)
 
 // Blending
 
-uint32_t ZDRMorphUpdateShapes(ZDRMorph* morph)
+bool ZDRMorphUpdateShapes(const ZDRMorph* morph, ZDRMorphShapes* shapes)
 {
     int64_t count = morph->targets ? morph->targets->count() : 0;
-    bool haveChanged = int64_t(morph->shapes.size()) != count;
-    morph->shapes.resize(size_t(count));
+    bool haveChanged = int64_t(shapes->size()) != count;
+    shapes->resize(size_t(count));
     for (int64_t i = 0; i < count; i++) {
         ZDRMeshState shape(ZDRGeometryGetMesh(morph->targets->at<ZDRGeometry>(i)));
-        haveChanged |= morph->shapes[size_t(i)] != shape
-            || (shape.mesh && ZDRMeshHasMutableSources(shape.mesh));
-        morph->shapes[size_t(i)] = std::move(shape);
+        ZDRMeshState& known = (*shapes)[size_t(i)];
+        haveChanged |= known != shape || (shape.mesh && ZDRMeshHasMutableSources(shape.mesh));
+        known = std::move(shape);
     }
-    morph->shapesChangeCount += haveChanged;
-    return morph->shapesChangeCount;
+    return haveChanged;
 }
 
 static bool isMorphable(const ZDRMesh* mesh, ZDRMeshSourceSemantic semantic)
@@ -150,9 +149,10 @@ namespace {
 // Others count neither as a shape nor in the sum of the weights.
 class Blend {
 public:
-    Blend(const ZDRMorph* morph, ZDRMeshSourceSemantic semantic, int64_t set,
-        const ZDRMeshSource* base, ZDRMeshSource* result)
+    Blend(const ZDRMorph* morph, const ZDRMorphShapes& shapes, ZDRMeshSourceSemantic semantic,
+        int64_t set, const ZDRMeshSource* base, ZDRMeshSource* result)
         : morph(morph)
+        , shapes(shapes)
         , semantic(semantic)
         , set(set)
         , base(base)
@@ -169,6 +169,7 @@ private:
     void runOverNumbers(float baseFactor) const;
 
     const ZDRMorph* morph;
+    const ZDRMorphShapes& shapes;
     ZDRMeshSourceSemantic semantic;
     int64_t set;
     const ZDRMeshSource* base;
@@ -181,8 +182,8 @@ private:
 template <class Use> void Blend::forEachTarget(const Use& use) const
 {
     auto weights = weightsOf(morph);
-    for (size_t i = 0; i < std::min(morph->shapes.size(), weights.size()); i++) {
-        const ZDRMesh* mesh = morph->shapes[i].mesh;
+    for (size_t i = 0; i < std::min(shapes.size(), weights.size()); i++) {
+        const ZDRMesh* mesh = shapes[i].mesh;
         const ZDRMeshSource* source = mesh && isMorphable(mesh, semantic)
             ? ZDRMeshGetSourceWithSemanticAtIndex(mesh, semantic, set)
             : nullptr;
@@ -288,39 +289,39 @@ void Blend::runOverNumbers(float baseFactor) const
     }
 }
 
-static void blendSemantic(
-    const ZDRMorph* morph, const ZDRMesh* base, ZDRMesh* morphed, ZDRMeshSourceSemantic semantic)
+static void blendSemantic(const ZDRMorph* morph, const ZDRMorphShapes& shapes, const ZDRMesh* base,
+    ZDRMesh* morphed, ZDRMeshSourceSemantic semantic)
 {
     for (int64_t set = 0; set < ZDRMeshGetSourcesCountForSemantic(base, semantic); set++) {
         auto source = ZDRMeshGetSourceWithSemanticAtIndex(base, semantic, set);
         auto result = ZDRMeshGetSourceWithSemanticAtIndex(morphed, semantic, set);
         if (result && ZDRMeshSourceIsMutable(result))
-            Blend(morph, semantic, set, source, result).run();
+            Blend(morph, shapes, semantic, set, source, result).run();
     }
 }
 
-void ZDRMorphUpdate(ZDRMorph* morph, ZDRMesh* base, ZDRMesh* morphed)
+void ZDRMorphUpdate(ZDRMorph* morph, const ZDRMorphShapes& shapes, ZDRMesh* base, ZDRMesh* morphed)
 {
     if (!ZDRMorphGetWeightsSource(morph)) {
         ZDRLogWarn("morpher has no weights - ignore");
         return;
     }
-    ZDRMorphUpdateShapes(morph); // by this thread alone
     bool blendsNormals =
         isMorphable(base, kZDRMeshSemanticNormal) && ZDRMeshGetNormals(base) != nullptr;
-    auto blendNormals = [&] { blendSemantic(morph, base, morphed, kZDRMeshSemanticNormal); };
+    auto blend = [&](ZDRMeshSourceSemantic semantic) {
+        blendSemantic(morph, shapes, base, morphed, semantic);
+    };
     static constexpr int64_t kWorthATask = 200000; // about 0.1 ms
-    int64_t work =
-        ZDRVertexReader(ZDRMeshGetVertices(base)).count() * int64_t(morph->shapes.size() + 1);
+    int64_t work = ZDRVertexReader(ZDRMeshGetVertices(base)).count() * int64_t(shapes.size() + 1);
     if (blendsNormals && work > kWorthATask) {
         HBGroup group;
-        group.async(blendNormals);
-        blendSemantic(morph, base, morphed, kZDRMeshSemanticVertex);
+        group.async([&] { blend(kZDRMeshSemanticNormal); });
+        blend(kZDRMeshSemanticVertex);
         group.wait();
     } else {
-        blendSemantic(morph, base, morphed, kZDRMeshSemanticVertex);
+        blend(kZDRMeshSemanticVertex);
         if (blendsNormals)
-            blendNormals();
+            blend(kZDRMeshSemanticNormal);
     }
     if (!isMorphable(base, kZDRMeshSemanticNormal) && ZDRMeshGetNormals(morphed))
         ZDRMeshUnifyNormals(morphed);

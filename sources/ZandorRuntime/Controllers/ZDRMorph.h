@@ -23,9 +23,6 @@ struct ZDRMorph : ZDREntity {
     HBRef<ZDRGenericSource> weights;
     uint32_t changeCount = 1; // goes up with every change, also by animations
     bool morphNormals = false;
-
-    std::vector<ZDRMeshState> shapes; // of the targets, as they were last
-    uint32_t shapesChangeCount = 0;
 };
 
 uint32_t ZDRMorphGetTypeID();
@@ -45,9 +42,10 @@ void ZDRMorphSetWeightsSource(ZDRMorph* morph, ZDRGenericSource* source);
 float ZDRMorphGetWeightAtIndex(const ZDRMorph* morph, int64_t index); // 0 outside
 void ZDRMorphSetWeightAtIndex(ZDRMorph* morph, int64_t index, float weight);
 
-// Asks the targets for their meshes, which they may have to build. Answers with a number that goes
-// up when one of them has changed.
-uint32_t ZDRMorphUpdateShapes(ZDRMorph* morph);
+// Asks the targets for their meshes, which they may have to build. True when one has changed since
+// the list was filled.
+using ZDRMorphShapes = std::vector<ZDRMeshState>;
+bool ZDRMorphUpdateShapes(const ZDRMorph* morph, ZDRMorphShapes* shapes);
 // Blends these into the positions and normals of the second mesh, which must be mutable floats.
-// Targets that have other vertices than the base are left out.
-void ZDRMorphUpdate(ZDRMorph* morph, ZDRMesh* base, ZDRMesh* morphed);
+// Shapes that have other vertices than the base are left out.
+void ZDRMorphUpdate(ZDRMorph* morph, const ZDRMorphShapes& shapes, ZDRMesh* base, ZDRMesh* morphed);

@@ -40,15 +40,13 @@ static bool takeOverChanges(ZDRMorpher* morpher)
 {
     ZDRMorph* morph = morpher->morph;
     bool isNew = !morpher->changeCount || ZDRMeshHasMutableSources(morpher->base.mesh);
-    uint32_t shapesChangeCount = ZDRMorphUpdateShapes(morph);
-    bool hasChanged = isNew || morpher->shapesChangeCount != shapesChangeCount
+    bool hasChanged = ZDRMorphUpdateShapes(morph, &morpher->shapes) || isNew
         || morpher->calculationMode != morph->calculationMode;
     if (!hasChanged && morpher->changeCount == morph->changeCount)
         return false;
     morpher->changeCount = morph->changeCount;
-    morpher->shapesChangeCount = shapesChangeCount;
     morpher->calculationMode = morph->calculationMode;
-    morpher->weights.resize(morph->shapes.size());
+    morpher->weights.resize(morpher->shapes.size());
     for (size_t i = 0; i < morpher->weights.size(); i++) {
         float weight = ZDRMorphGetWeightAtIndex(morph, int64_t(i));
         hasChanged |= std::exchange(morpher->weights[i], weight) != weight;
@@ -60,13 +58,14 @@ void ZDRMorpherUpdateIfNeeded(ZDRMorpher* morpher, ZDRNode* node)
 {
     if (!morpher->morph || !morpher->baseGeometry)
         return;
-    ZDRGeometryCreateTextureTangentsIfNeeded(
-        morpher->baseGeometry); // else some pose would have them
+    // Made later, they would be those of some pose.
+    ZDRGeometryCreateTextureTangentsIfNeeded(morpher->baseGeometry);
     if (makeMorphedGeometry(morpher))
         ZDRNodeGeometryDidUpdate(node);
     if (!morpher->morphedGeometry || !takeOverChanges(morpher))
         return;
-    ZDRMorphUpdate(morpher->morph, morpher->base.mesh, morpher->morphedGeometry->mesh);
+    ZDRMorphUpdate(
+        morpher->morph, morpher->shapes, morpher->base.mesh, morpher->morphedGeometry->mesh);
     morpher->blendCount++;
     ZDRNodeBoundingBoxDidUpdate(node);
 }

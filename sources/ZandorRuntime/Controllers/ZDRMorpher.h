@@ -20,7 +20,8 @@ struct ZDRMorpher : ZDREntity {
 
     // With what it was last blended.
     ZDRMeshState base;
-    uint32_t changeCount = 0, shapesChangeCount = 0; // of the morph
+    std::vector<ZDRMeshState> shapes; // of the targets
+    uint32_t changeCount = 0;         // of the morph
     int32_t calculationMode = 0;
     std::vector<float> weights;
     uint32_t blendCount = 0;
