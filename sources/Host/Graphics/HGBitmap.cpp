@@ -34,7 +34,7 @@ HBRef<HGBitmap> HGBitmapCreate(int64_t width, int64_t height)
         size, [memory, size] { HGPixelsFree(memory, size); });
 }
 
-HBRef<HGImage> HGBitmapCopyImage(const HGBitmap* bitmap)
+HBRef<HGImage> HGBitmapCopyImage(const HBRef<HGBitmap>& bitmap)
 {
     const HGPixelLayout& layout = bitmap->layout;
     return HGImageCreate(layout, bitmap->bytes(), layout.bytesPerRow * layout.height);

@@ -51,6 +51,6 @@ HBRef<HGBitmap> HGBitmapCreateWithMemory(
     int64_t length, std::function<void()> giveBack = [] {});
 
 // The picture as it is now.
-HBRef<HGImage> HGBitmapCopyImage(const HGBitmap* bitmap);
+HBRef<HGImage> HGBitmapCopyImage(const HBRef<HGBitmap>& bitmap);
 
 uint8_t HGBitmapGetLowestAlpha(const HGBitmap* bitmap);

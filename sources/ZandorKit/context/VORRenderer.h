@@ -36,7 +36,8 @@ struct VORRenderer : VORObject, VORSceneRenderer {
     // For a GL context of the application: HGLContextWrapCurrent().
     static HBRef<VORRenderer> rendererWithContext(
         const HBRef<HGLContext>& context, const HBRef<HBDictionary>& options = nullptr);
-    // With a framebuffer of its own, in the given GL context or in a new one.
+    // With a framebuffer of its own, in the given GL context or in a new one of the legacy profile.
+    // A core one is HGLContextCreate(HGLPixelFormatChoose(kHGLProfile3_2Core, 24, 8, 0)).
     static HBRef<VORRenderer> offscreenRendererWithSize(const ZDRVector2& size,
         const HBRef<HGLContext>& context = nullptr, const HBRef<HBDictionary>& options = nullptr);
 

@@ -133,7 +133,7 @@ static void forEachStrip(const ZDRImage* image, const HGBitmap* bitmap, Upload&&
     }
 }
 
-static HBRef<HGBitmap> scaled(const HGBitmap* bitmap, int64_t width, int64_t height)
+static HBRef<HGBitmap> scaled(const HBRef<HGBitmap>& bitmap, int64_t width, int64_t height)
 {
     auto picture = HGBitmapCopyImage(bitmap);
     auto smaller = picture ? HGBitmapCreate(width, height) : nullptr;
