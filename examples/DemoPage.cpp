@@ -45,21 +45,34 @@ static HBRef<VORScene> makePlanet()
     return scene;
 }
 
-// All that has no camera in it turns.
+// All but the cameras turns.
 static HBRef<VORScene> load(const char* path)
 {
-    // Most tools leave normals to the program.
-    auto scene = VORScene::sceneWithURL(HBURLCreateWithFileSystemPath(path),
-        HBDictionaryCreate({{VORSceneSourceCreateNormalsIfAbsentKey, kHBTrue}}));
+    // Most tools leave normals to the program, and for many Z is up.
+    auto options = HBDictionaryCreate({
+        {VORSceneSourceCreateNormalsIfAbsentKey, kHBTrue},
+        {VORSceneSourceConvertToYUpIfNeeded, kHBTrue},
+    });
+    auto scene = VORScene::sceneWithURL(HBURLCreateWithFileSystemPath(path), options);
     if (!scene)
         return nullptr;
-    auto turning = VORNode::node();
+    auto root = scene->rootNode(), turning = VORNode::node();
     turning->setName("turning"_hb);
-    for (VORNode* node : scene->rootNode()->childNodes()) {
-        if (!node->camera())
-            turning->addChildNode(node);
+    auto eyes = root->childNodesWithAttribute(VORCamera::kClass, true);
+    for (VORNode* node : root->childNodes())
+        turning->addChildNode(node);
+    VORVector3 low, high;
+    if (turning->getBoundingBoxMin(&low, &high))
+        turning->setPivot({{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, //
+            (low.x + high.x) / 2, (low.y + high.y) / 2, (low.z + high.z) / 2, 1}});
+    for (VORNode* node : eyes) {
+        auto eye = VORNode::node();
+        eye->setCamera(node->camera());
+        eye->setTransform(node->worldTransform());
+        node->setCamera(nullptr);
+        root->addChildNode(eye);
     }
-    scene->rootNode()->addChildNode(turning);
+    root->addChildNode(turning);
     return scene;
 }
 

@@ -30,14 +30,10 @@ static std::string_view view(const xmlChar* text)
 
 // Placing
 
-static daeElementRefArray& getArray(daeElement* element, daeMetaElementArrayAttribute* list)
-{
-    return *reinterpret_cast<daeElementRefArray*>(list->getWritableMemory(element));
-}
-
 static daeElementRefArray& getContents(daeElement* element)
 {
-    return getArray(element, element->getMeta()->getContents());
+    return *reinterpret_cast<daeElementRefArray*>(
+        element->getMeta()->getContents()->getWritableMemory(element));
 }
 
 // The model tells the parts of its content models to nobody but derived ones.
@@ -83,7 +79,9 @@ bool placeElement(daeElement* parent, daeElement* child)
     // Some elements keep no common list, and hold few kinds of others.
     auto model = parent->getMeta()->getContents() ? parent->getMeta()->getCMRoot() : nullptr;
     if (auto list = model ? findList(model, child->getMeta()) : nullptr) {
-        getArray(parent, list).append(child);
+        // A list counts from there for its part in each choice.
+        daeUInt order = 0;
+        list->placeElement(parent, child, order, list->getCount(parent));
     } else if (!model || !isInGroup(model, child)) {
         // The schema allows one or the other. Where a tool writes both, the texture shows.
         if (child->typeID() == domCommon_color_or_texture_type_complexType::domTexture::ID()) {
@@ -97,14 +95,18 @@ bool placeElement(daeElement* parent, daeElement* child)
     return true;
 }
 
-static void dropStrangers(daeElementRefArray& children, const daeElement* parent)
+// The lists of elements of one type have types of their own.
+static void dropStrangers(daeArray& children, const daeElement* parent)
 {
-    daeElementRefArray own;
+    auto at = [&](size_t i) -> daeElementRef& {
+        return *reinterpret_cast<daeElementRef*>(children.getRaw(i));
+    };
+    size_t count = 0;
     for (size_t i = 0; i < children.getCount(); i++) {
-        if (children[i]->getParentElement() == parent)
-            own.append(children[i]);
+        if (at(i)->getParentElement() == parent)
+            at(count++) = at(i);
     }
-    children = own;
+    children.setCount(count);
 }
 
 void removeElements(const std::vector<daeElement*>& elements)
@@ -126,7 +128,7 @@ void removeElements(const std::vector<daeElement*>& elements)
         moveTo(attic, element);
     }
     for (auto [parent, list] : lists) {
-        dropStrangers(getArray(parent, list), parent);
+        dropStrangers(*reinterpret_cast<daeArray*>(list->getWritableMemory(parent)), parent);
         dropStrangers(getContents(parent), parent);
     }
 }

@@ -1,6 +1,8 @@
 #include "LogLines.h"
+#include "PeakMemory.h"
 #include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorIO/collada/ColladaAnimationText.h"
+#include "ZandorRuntime/FX/ZDRFXCLProfile.h"
 
 #include <algorithm>
 #include <random>
@@ -97,8 +99,17 @@ static std::string makeRichDocument()
           "<node sid=\"hip\"><matrix sid=\"m\">1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix><node "
           "sid=\"knee\">"
           "<lookat>0 0 1 0 0 0 0 1 0</lookat><scale sid=\"s\">1 2 1</scale></node></node></node>"
-          "</library_nodes>"
+          "<extra><technique profile=\"OpenCL\"><kernel id=\"f\"><code sid=\"c\">kernel void f() { "
+          "}"
+          "</code><name source=\"c\">f</name></kernel></technique></extra></library_nodes>"
         + makeMovements();
+    auto kernel =
+        "<node id=\"u\"><instance_geometry url=\"#a\"/><extra><technique profile=\"OpenCL\">"
+        "<OpenCL:instance_kernel url=\"#f\"><technique><newparam sid=\"o\"><source id=\"os\">"
+        "<technique_common><accessor count=\"4\"><param type=\"float\"/><param type=\"float\"/>"
+        "<param type=\"float\"/></accessor></technique_common></source></newparam><bind "
+        "symbol=\"r\"><OpenCL:param ref=\"o\"/></bind></technique></OpenCL:instance_kernel>"
+        "<OpenCL:override_input semantic=\"POSITION\" source=\"#os\"/></technique></extra></node>";
     auto others = "<node id=\"x\"><instance_camera url=\"#c\"/><instance_light url=\"#d\"/>"
                   "<instance_controller url=\"#o\"/><node id=\"y\"><instance_controller url=\"#k\">"
                   "<skeleton>#legs</skeleton></instance_controller></node></node><node id=\"z\">"
@@ -108,7 +119,7 @@ static std::string makeRichDocument()
             "<bind_material><technique_common><instance_material symbol=\"m\" target=\"#m\">"
             "<bind_vertex_input semantic=\"UV\" input_semantic=\"TEXCOORD\" input_set=\"0\"/>"
             "</instance_material></technique_common></bind_material>")
-            + others);
+            + others + kernel);
 }
 
 static std::string damage(std::string text, std::mt19937& random)
@@ -147,20 +158,51 @@ static std::string damage(std::string text, std::mt19937& random)
     return text;
 }
 
+static constexpr long kMaximumMegabytes = 2048;
+
+TEST(DamagedDocuments, GiveAnErrorWhereThereIsNoWholeOne)
+{
+    std::string nodes, entities = "<!ENTITY e0 \"0123456789\">";
+    for (int i = 0; i < 100000; i++)
+        nodes += "<node>";
+    for (int i = 1; i <= 8; i++) {
+        entities += "<!ENTITY e" + std::to_string(i) + " \"";
+        for (int k = 0; k < 10; k++)
+            entities += "&e" + std::to_string(i - 1) + ";";
+        entities += "\">";
+    }
+    auto fine = colladaDocument("", "<node name=\"&e8;\"/>");
+    const std::string cases[] = {
+        fine.substr(0, fine.size() - 20),
+        colladaDocument("", nodes),
+        "<!DOCTYPE COLLADA [" + entities + "]>" + fine.substr(fine.find("<COLLADA")),
+        "<html><body/></html>",
+        "",
+    };
+    PeakMemory memory;
+    for (const auto& text : cases)
+        EXPECT_EQ(loadText(text).reports, (std::vector<LoadReport>{{0, 4, 0}, {0, -1, -1}}))
+            << text.substr(0, 200);
+    EXPECT_LT(memory.megabytes(), kMaximumMegabytes);
+}
+
 TEST(DamagedDocuments, GiveASceneOrAnError)
 {
+    const char* count = std::getenv("VORLANE_DAMAGED_DOCUMENTS");
+    PeakMemory memory;
     std::mt19937 random(24);
     auto text = makeRichDocument();
     auto options = HBDictionaryCreate({{kZDRIOSceneSourceCheckConsistency, kHBTrue}});
     auto whole = loadText(text).scene;
     ASSERT_TRUE(whole);
-    for (auto attribute : {kZDRCameraKey, kZDRLightKey, kZDRMorpherKey, kZDRSkinnerKey})
+    for (auto attribute :
+        {kZDRCameraKey, kZDRLightKey, kZDRMorpherKey, kZDRSkinnerKey, kZDROpenCLProfileKey})
         EXPECT_GT(
             ZDRNodeCopyNodesWithAttribute(ZDRSceneGetRootNode(whole), attribute, true)->count(), 0);
     EXPECT_EQ(ZDRSceneGetAnimationManager(whole)->stacks.size(), 7u);
     LogLines log;
     int scenes = 0;
-    for (int i = 0; i < 1000; i++) {
+    for (int i = 0; i < (count ? std::atoi(count) : 1000); i++) {
         auto damaged = damage(text, random);
         auto loaded = loadText(damaged, i % 8 ? nullptr : options.get());
         ASSERT_FALSE(loaded.reports.empty());
@@ -169,6 +211,7 @@ TEST(DamagedDocuments, GiveASceneOrAnError)
             play(loaded.scene);
         scenes += loaded.scene != nullptr;
         log.take();
+        ASSERT_LT(memory.megabytes(), kMaximumMegabytes) << damaged;
     }
     EXPECT_GT(scenes, 100);
 }

@@ -1,3 +1,4 @@
+#include "PeakMemory.h"
 #include "ZandorIO/collada/ColladaText.h"
 
 #include <cmath>
@@ -273,6 +274,7 @@ TEST(ZDRIOColladaMeshes, StayWholeBesideBrokenOnes)
         colladaSource("p", 3, triangle) + withInput(""),
         colladaSimpleMesh(triangle, "<triangles count=\"1\"><p>0 1 2</p></triangles>"),
     };
+    PeakMemory memory;
     for (const auto& bad : cases) {
         auto loaded = loadText(colladaDocument(
             "<library_geometries>" + colladaGeometry("bad", bad) + good + "</library_geometries>",
@@ -281,4 +283,5 @@ TEST(ZDRIOColladaMeshes, StayWholeBesideBrokenOnes)
         ASSERT_TRUE(mesh) << bad;
         EXPECT_EQ(cornersOf(mesh, 0, ZDRMeshGetVertices(mesh)).size(), 3u) << bad;
     }
+    EXPECT_LT(memory.megabytes(), 2048);
 }
