@@ -244,7 +244,8 @@ void ZDRAnimationManagerAddAnimationGroupToSceneForKey(ZDRAnimationManager*,
     ZDRAnimationGroup* group, ZDRScene* scene, ZDRLibrary* library, HBString* key)
 {
     auto entity = HBCast<ZDREntity>(findCommonRoot(group, scene, library));
-    if (!entity)
+    // The weights of a morph know of no scene.
+    if (!entity || ZDRGetSceneID(entity) != ZDRGetSceneID(scene))
         entity = ZDRSceneGetRootNode(scene);
     if (entity)
         ZDREntityAddAnimationForKey(entity, group, nullptr, findFreeKey(entity, key).get());

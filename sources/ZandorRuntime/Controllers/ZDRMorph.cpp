@@ -495,6 +495,8 @@ HBRef<ZDRMorph> ZDRMorphCreateCopy(ZDRMorph* morph)
         copy->targets = HBArrayCreateMutableCopy(morph->targets);
         ZDRMorphSetWeightsSource(
             copy, createWeights(morph->targets->count(), weightsOf(morph)).get());
+        if (morph->weights) // animations find them by it
+            ZDREntitySetID(copy->weights, ZDREntityGetID(morph->weights));
     }
     ZDREntityCopyTo(morph, copy);
     return copy;

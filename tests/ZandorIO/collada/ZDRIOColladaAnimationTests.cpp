@@ -453,28 +453,29 @@ TEST(ZDRIOColladaAnimations, BlendEachInstanceOfAMorph)
                         "id=\"tn\" count=\"1\">h</IDREF_array></source>"
         + colladaSource("mw", 1, {0}) + "<targets>" + colladaInput("MORPH_TARGET", "t")
         + colladaInput("MORPH_WEIGHT", "mw") + "</targets></morph></controller>";
-    std::string instance = "<instance_controller url=\"#m\"/>";
-    auto scene = loadText(
-        colladaDocument("<library_geometries>" + colladaGeometry("g", mesh)
-                + colladaGeometry("h", target) + "</library_geometries><library_controllers>"
-                + morph + "</library_controllers>"
-                + colladaAnimations(colladaAnimation("a", "mw(0)", {{0, 1}, {0, 1}})),
-            makeNode("a", "", instance) + makeNode("b", "", instance)))
-                     .scene;
-    ASSERT_TRUE(scene);
-    for (auto shown : {scene, saveAndLoad(scene)}) {
-        ASSERT_TRUE(shown);
-        ZDREntityLockScene lock(shown);
-        showAt(shown, 0.5);
-        for (auto name : {"a", "b"}) {
-            auto node = findNode(shown, name);
-            auto morpher = ZDRNodeGetMorpher(node);
-            ASSERT_TRUE(morpher) << name;
-            ZDRMorpherUpdateIfNeeded(morpher, node);
-            auto blended = ZDRMorpherGetMorphedMesh(morpher);
-            ASSERT_TRUE(blended) << name;
-            EXPECT_NEAR(valueAt(ZDRMeshGetVertices(blended), 2).y, 3, 1e-6)
-                << name << (shown == scene ? "" : " after loading");
+    auto libraries = "<library_geometries>" + colladaGeometry("g", mesh)
+        + colladaGeometry("h", target) + "</library_geometries><library_controllers>" + morph
+        + "</library_controllers>"
+        + colladaAnimations(colladaAnimation("a", "mw(0)", {{0, 1}, {0, 1}}));
+    std::string nodes;
+    for (auto name : {"a", "b"}) {
+        nodes += makeNode(name, "", "<instance_controller url=\"#m\"/>");
+        auto scene = loadText(colladaDocument(libraries, nodes)).scene;
+        ASSERT_TRUE(scene);
+        for (auto shown : {scene, saveAndLoad(scene)}) {
+            ASSERT_TRUE(shown);
+            ZDREntityLockScene lock(shown);
+            showAt(shown, 0.5);
+            ZDRNodeApplyChildren(ZDRSceneGetRootNode(shown), [&](ZDRNode* node) {
+                auto morpher = ZDRNodeGetMorpher(node);
+                ASSERT_TRUE(morpher);
+                ZDRMorpherUpdateIfNeeded(morpher, node);
+                auto blended = ZDRMorpherGetMorphedMesh(morpher);
+                ASSERT_TRUE(blended);
+                EXPECT_NEAR(valueAt(ZDRMeshGetVertices(blended), 2).y, 3, 1e-6)
+                    << ZDRNodeGetName(node)->text() << " of " << name
+                    << (shown == scene ? "" : " after loading");
+            });
         }
     }
 }

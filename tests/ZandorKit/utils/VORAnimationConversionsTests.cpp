@@ -139,6 +139,45 @@ TEST_F(VORAnimationsOfDocuments, MoveTheJointsThatAreThere)
         EXPECT_EQ(placeOf(character), VORVector3());
 }
 
+// The weights of a face are an object of their own, which its copies have, too.
+TEST_F(VORAnimationsOfDocuments, BlendTheFaceOfACopy)
+{
+    auto makeFace = [](const std::string& id, double chin) {
+        return colladaGeometry(id,
+            colladaSource(id + "-p", 3, {0, 0, 0, 1, 0, 0, 0, chin, 0})
+                + colladaVertices(id + "-v", colladaInput("POSITION", id + "-p"))
+                + "<triangles count=\"1\">" + colladaInput("VERTEX", id + "-v", 0)
+                + "<p>0 1 2</p></triangles>");
+    };
+    load(colladaDocument("<library_geometries>" + makeFace("calm", 1) + makeFace("happy", 2)
+            + "</library_geometries><library_controllers><controller id=\"mimic\"><morph "
+              "source=\"#calm\"><source id=\"t\"><IDREF_array id=\"ta\" "
+              "count=\"1\">happy</IDREF_array>"
+              "</source>"
+            + colladaSource("w", 1, {0}) + "<targets>" + colladaInput("MORPH_TARGET", "t")
+            + colladaInput("MORPH_WEIGHT", "w")
+            + "</targets></morph></controller></library_controllers>"
+            + colladaAnimations(colladaAnimation("smiling", "w(0)", {{0, 1}, {0, 1}}))
+            + "<library_animation_clips><animation_clip id=\"smile\" start=\"0\" end=\"1\">"
+              "<instance_animation url=\"#smiling\"/></animation_clip></library_animation_clips>",
+        "<node id=\"face\" name=\"face\"><instance_controller url=\"#mimic\"/></node>"));
+    auto copy = node("face"_hb)->copy();
+    copy->setName("copy"_hb);
+    scene->rootNode()->addChildNode(copy);
+    scene->addSceneAnimation(animation("smile"_hb), "test"_hb, copy);
+    VORTransaction::flush();
+    for (bool isSaved : {false, true}) {
+        if (isSaved)
+            saveAndLoad();
+        showAt(0.5);
+        for (auto [name, weight] : {std::pair{"face"_hb, 0.0}, std::pair{"copy"_hb, 0.5}}) {
+            auto morpher = HBCast<VORMorpher>(node(name)->morpher()->presentationInstance());
+            EXPECT_NEAR(morpher->weightForTargetAtIndex(0), weight, 1e-6)
+                << name->text() << isSaved;
+        }
+    }
+}
+
 TEST_F(VORAnimationsOfDocuments, PlayWhatTheApplicationSets)
 {
     load(colladaDocument(
