@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Core/ZDRScene.h"
 
 #include <algorithm>
+#include <utility>
 
 // Fetches what a public object is made from.
 static void willWrap(const ZDRNode* node)
@@ -205,6 +206,14 @@ void VORNode::removeFromParentNode()
 
 void VORNode::removeAllChilds()
 {
-    for (VORNode* child : childNodes())
-        child->removeFromParentNode();
+    if (isPresentationInstance())
+        return model<VORNode>()->removeAllChilds();
+    // One by one, the list would close a gap for each of them.
+    auto removed = std::exchange(children(), {});
+    for (const HBRef<VORNode>& child : removed) {
+        child->state<VORNodeReserved>().parent = nullptr;
+        post<VORNode>(kVORNodeRemoveChild, child);
+    }
+    if (!removed.empty())
+        didChangeValueForKey("childNodes"_hb);
 }
