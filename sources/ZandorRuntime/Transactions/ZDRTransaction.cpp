@@ -220,8 +220,10 @@ void ZDRTransactionAddCommand(ZDRTransaction* transaction, HBObject* context, HB
 {
     ZDRTransactionStack& stack = ZDRTransactionGetStack();
     observeRunLoop(stack);
-    // Otherwise a commit or the loop of this thread brings the flush.
-    bool needsFlush = !stack.observer && transaction->isImplicit;
+    stack.hasPosted = true;
+    // Otherwise a commit or the loop of this thread brings the flush. What a flush posts comes
+    // after the commit that has begun it.
+    bool needsFlush = !stack.observer && (transaction->isImplicit || transaction->isCommitted);
     ZDRCommand command{
         .object = object,
         .coreObject = coreObject ? coreObject : context,

@@ -197,19 +197,16 @@ static bool isEnding(const ZDRScene* scene)
     return !HBRef<const ZDRScene>::adopt(scene->tryRetain() ? scene : nullptr);
 }
 
-static bool isQueueEmpty()
-{
-    std::lock_guard lock(kZDRTransactionQueueMutex);
-    return !ZDRCommandQueueGetFirstCommand(ZDRCommandQueueGetSharedInstance());
-}
-
 void Flush::run()
 {
-    // The second pass is for what the first one has posted.
+    // The second pass is for what the first one has posted. Other threads go on posting, and flush
+    // for themselves.
     bool goesOn = true;
-    for (int pass = 0; pass < 2 && goesOn; pass++)
+    for (int pass = 0; pass < 2 && goesOn; pass++) {
+        stack.hasPosted = false;
         goesOn = takeBatch() && applyBatch();
-    if (goesOn && !isQueueEmpty())
+    }
+    if (goesOn && stack.hasPosted)
         ZDRLogWarn("ZDRTransactionFlush: command queue still not empty after 2 passes");
     for (ZDRTransaction* transaction : committed)
         ZDRTransactionDidFlush(transaction);

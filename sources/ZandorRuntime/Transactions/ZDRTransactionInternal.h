@@ -20,6 +20,7 @@ struct ZDRTransactionStack {
     HBRef<HBRunLoopObserver> observer;               // null on a thread without a loop
     int32_t lockCount = 0;                           // of the flush lock; a flush counts, too
     bool isFlushing = false;
+    bool hasPosted = false; // since the flush has begun its last pass
     const ZDRAppliedTransaction* applied = nullptr;
 };
 ZDRTransactionStack& ZDRTransactionGetStack();

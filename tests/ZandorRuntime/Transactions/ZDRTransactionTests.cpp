@@ -316,6 +316,32 @@ TEST_F(TransactionOrder, IsLeftToTheMainQueueByThreadsWithoutALoop)
     EXPECT_EQ(applied, "");
     runMainQueue();
     EXPECT_EQ(applied, "1");
+
+    // Also what comes too late for the flush of a commit.
+    std::thread([this] {
+        ZDRTransactionBegin();
+        post([this] { post([this] { postLetter('2'); }); });
+        ZDRTransactionCommit();
+    }).join();
+    EXPECT_EQ(applied, "1");
+    runMainQueue();
+    EXPECT_EQ(applied, "12");
+}
+
+// Those flush for themselves.
+TEST_F(TransactionOrder, SaysNothingOfWhatOtherThreadsPostMeanwhile)
+{
+    LogLines log;
+    auto onAnotherThread = [](auto&& block) { std::thread(block).join(); };
+    post([=, this] {
+        onAnotherThread(
+            [=, this] { post([=, this] { onAnotherThread([this] { postLetter('1'); }); }); });
+    });
+    ZDRTransactionFlush();
+    EXPECT_EQ(applied, "");
+    EXPECT_TRUE(log.take().empty());
+    runMainQueue();
+    EXPECT_EQ(applied, "1");
 }
 
 TEST_F(Transactions, AreAppliedLaterWhenAThreadThatFlushesMayWantTheirScene)
