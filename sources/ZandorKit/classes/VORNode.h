@@ -185,7 +185,11 @@ private:
     template <class T> bool setPart(T* part, const T& value); // of the place; false if it is equal
     void updateParts() const;
     HCTransform3D localTransform() const; // into the parent's space: with the pivot
-    std::vector<HBRef<VORNode>>& children() const;
+    std::vector<HBRef<VORNode>> copyChildren() const;
+    void loadChildren() const;
+    void insert(const HBRef<VORNode>& child, int64_t index);
+    bool hang(const HBRef<VORNode>& child, int64_t index);
+    bool takeOut(VORNode* child);
     HBRef<VORNode> copyTree() const;
     void copyAnimationsOfTreeTo(VORNode* copy) const;
     bool collectNodesPassingTest(

@@ -42,7 +42,7 @@ bool VORNode::getBoundingBoxMin(VORVector3* minimum, VORVector3* maximum) const
     auto geometry = this->geometry();
     if (geometry && geometry->getBoundingBoxMin(&part.minimum, &part.maximum))
         merge(&box, part);
-    for (const auto& child : children()) {
+    for (const auto& child : copyChildren()) {
         if (!child->getBoundingBoxMin(&part.minimum, &part.maximum))
             continue;
         Box moved;
@@ -86,7 +86,7 @@ bool VORNode::getBoundingSphereCenter(VORVector3* center, double* radius) const
         auto geometry = this->geometry();
         if (geometry && geometry->getBoundingSphereCenter(&part.center, &part.radius))
             sphere = part;
-        for (const auto& child : children()) {
+        for (const auto& child : copyChildren()) {
             if (!child->getBoundingSphereCenter(&part.center, &part.radius))
                 continue;
             ZDRSphereXFormMatrix4x4(part, child->localTransform(), &part);

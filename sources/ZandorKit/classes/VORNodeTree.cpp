@@ -6,6 +6,7 @@
 #include "Host/Base/HBFormat.h"
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
 #include <algorithm>
 #include <utility>
@@ -19,31 +20,48 @@ static void willWrap(const ZDRNode* node)
         __builtin_prefetch(transforms + offset);
 }
 
-std::vector<HBRef<VORNode>>& VORNode::children() const
+// Any threads edit the same tree. Lists of children and links to parents are read and changed under
+// this mutex. Changes are posted under it, too, so that the runtime makes them in the same order.
+static constinit HBMutex treeMutex{"public trees", HBLockPlace::GeometryNodes};
+
+// A change that is made at once takes locks of its own.
+static void unlockIfImmediate(std::unique_lock<HBMutex>& lock)
+{
+    if (ZDRTransactionIsImmediate(ZDRTransactionGetCurrent()))
+        lock.unlock();
+}
+
+void VORNode::loadChildren() const
 {
     auto& own = state<VORNodeReserved>();
-    if (!own.childrenAreLoaded) {
-        std::vector<HBRef<VORNode>> children;
-        auto node = static_cast<ZDRNode*>(own.coreObject.get());
-        ZDREntityLockScene lock(node);
-        size_t count = 0;
-        ZDRNodeApplyChildren(node, [&](ZDRNode* child) {
-            willWrap(child);
-            count++;
-        });
-        children.reserve(count);
-        ZDRNodeApplyChildren(
-            node, [&](ZDRNode* child) { children.push_back(nodeWithNodeRef(child)); });
-        own.children = std::move(children);
-        own.childrenAreLoaded = true;
-    }
-    return own.children;
+    if (std::lock_guard lock(treeMutex); own.childrenAreLoaded)
+        return;
+    auto node = static_cast<ZDRNode*>(own.coreObject.get());
+    std::vector<HBRef<VORNode>> children;
+    ZDREntityLockScene sceneLock(node);
+    size_t count = 0;
+    ZDRNodeApplyChildren(node, [&](ZDRNode* child) {
+        willWrap(child);
+        count++;
+    });
+    children.reserve(count);
+    ZDRNodeApplyChildren(node, [&](ZDRNode* child) { children.push_back(nodeWithNodeRef(child)); });
+    std::lock_guard lock(treeMutex);
+    if (!std::exchange(own.childrenAreLoaded, true))
+        own.children.swap(children);
+}
+
+std::vector<HBRef<VORNode>> VORNode::copyChildren() const
+{
+    loadChildren();
+    std::lock_guard lock(treeMutex);
+    return state<VORNodeReserved>().children;
 }
 
 HBArrayOf<VORNode> VORNode::childNodes() const
 {
     if (!isPresentationInstance())
-        return HBArrayOf<VORNode>(children());
+        return HBArrayOf<VORNode>(copyChildren());
     std::vector<HBRef<VORNode>> shown;
     auto node = nodeRef();
     ZDREntityLockScene lock(node);
@@ -54,14 +72,21 @@ HBArrayOf<VORNode> VORNode::childNodes() const
 
 int64_t VORNode::countOfChildNodes() const
 {
-    return isPresentationInstance() ? childNodes().count() : int64_t(children().size());
+    if (isPresentationInstance())
+        return childNodes().count();
+    loadChildren();
+    std::lock_guard lock(treeMutex);
+    return int64_t(state<VORNodeReserved>().children.size());
 }
 
 HBRef<VORNode> VORNode::objectInChildNodesAtIndex(int64_t index) const
 {
     if (isPresentationInstance())
         return childNodes().at(index);
-    return uint64_t(index) < children().size() ? children()[size_t(index)] : nullptr;
+    loadChildren();
+    std::lock_guard lock(treeMutex);
+    auto& children = state<VORNodeReserved>().children;
+    return uint64_t(index) < children.size() ? children[size_t(index)] : nullptr;
 }
 
 int64_t VORNode::indexOfChildNode(const HBRef<VORNode>& child) const
@@ -71,14 +96,23 @@ int64_t VORNode::indexOfChildNode(const HBRef<VORNode>& child) const
         auto found = std::find(shown.begin(), shown.end(), child.get());
         return found == shown.end() ? kHBNotFound : std::distance(shown.begin(), found);
     }
-    auto found = std::find(children().begin(), children().end(), child);
-    return found == children().end() ? kHBNotFound : found - children().begin();
+    loadChildren();
+    std::lock_guard lock(treeMutex);
+    auto& children = state<VORNodeReserved>().children;
+    auto found = std::ranges::find(children, child);
+    return found == children.end() ? kHBNotFound : found - children.begin();
 }
 
 HBRef<VORNode> VORNode::parentNode() const
 {
-    if (!isPresentationInstance())
-        return nodeWithNodeRef(state<VORNodeReserved>().parent);
+    if (!isPresentationInstance()) {
+        HBRef<ZDRNode> parent;
+        {
+            std::lock_guard lock(treeMutex);
+            parent = state<VORNodeReserved>().parent;
+        }
+        return nodeWithNodeRef(parent);
+    }
     auto node = nodeRef();
     ZDREntityLockScene lock(node);
     auto parent = nodeWithNodeRef(ZDRNodeGetParent(node));
@@ -109,17 +143,26 @@ static void throwUnlessInRange(const VORNode* node, int64_t index, int64_t end)
     }
 }
 
+static constexpr int64_t kBehindAllOthers = -1;
+
 void VORNode::addChildNode(const HBRef<VORNode>& child)
 {
     if (isPresentationInstance())
         return model<VORNode>()->addChildNode(child);
-    insertChildNode(child, countOfChildNodes());
+    insert(child, kBehindAllOthers);
 }
 
-void VORNode::insertChildNode(const HBRef<VORNode>& given, int64_t index)
+void VORNode::insertChildNode(const HBRef<VORNode>& child, int64_t index)
 {
     if (isPresentationInstance())
-        return model<VORNode>()->insertChildNode(given, index);
+        return model<VORNode>()->insertChildNode(child, index);
+    if (child && modelOf(child)->parentNode() != this)
+        throwUnlessInRange(this, index, countOfChildNodes() + 1);
+    insert(child, index);
+}
+
+void VORNode::insert(const HBRef<VORNode>& given, int64_t index)
+{
     auto child = modelOf(given);
     if (!child)
         return;
@@ -127,17 +170,51 @@ void VORNode::insertChildNode(const HBRef<VORNode>& given, int64_t index)
         throw HBException(
             "Vorlane - circular scene graph"_hb, "attempt to add a parent node as a child node"_hb);
     }
-    auto& link = child->state<VORNodeReserved>().parent;
-    if (link == state<VORNodeReserved>().coreObject.get())
+    if (child->parentNode() == this)
         return;
-    throwUnlessInRange(this, index, countOfChildNodes() + 1);
-
-    child->removeFromParentNode();
-    link = nodeRef();
-    children().insert(children().begin() + index, child);
-    VORNode* previous = index ? children()[size_t(index - 1)].get() : nullptr;
-    post<VORNode>(kVORNodeInsertChild, HBArrayCreate({child, previous}).get());
+    loadChildren();
+    do // another thread may put it elsewhere
+        child->removeFromParentNode();
+    while (!hang(child, index));
     didChangeValueForKey("childNodes"_hb);
+}
+
+// False when the child has a parent.
+bool VORNode::hang(const HBRef<VORNode>& child, int64_t index)
+{
+    std::unique_lock lock(treeMutex);
+    auto& link = child->state<VORNodeReserved>().parent;
+    if (link)
+        return false;
+    link = nodeRef();
+    auto& children = state<VORNodeReserved>().children;
+    // Another thread may have removed some of those before it.
+    size_t place = std::min(size_t(index), children.size());
+    HBRef<VORNode> previous = place ? children[place - 1] : nullptr;
+    children.insert(children.begin() + int64_t(place), child);
+    unlockIfImmediate(lock);
+    post<VORNode>(kVORNodeInsertChild, HBArrayCreate({child, previous}).get());
+    return true;
+}
+
+// False when it is not among the children any more.
+bool VORNode::takeOut(VORNode* child)
+{
+    loadChildren();
+    HBRef<VORNode> kept = child;
+    {
+        std::unique_lock lock(treeMutex);
+        auto& children = state<VORNodeReserved>().children;
+        auto place = std::ranges::find(children, kept);
+        if (place == children.end())
+            return false;
+        children.erase(place);
+        child->state<VORNodeReserved>().parent = nullptr;
+        unlockIfImmediate(lock);
+        post<VORNode>(kVORNodeRemoveChild, child);
+    }
+    didChangeValueForKey("childNodes"_hb);
+    return true;
 }
 
 void VORNode::removeObjectFromChildNodesAtIndex(int64_t index)
@@ -145,11 +222,8 @@ void VORNode::removeObjectFromChildNodesAtIndex(int64_t index)
     if (isPresentationInstance())
         return model<VORNode>()->removeObjectFromChildNodesAtIndex(index);
     throwUnlessInRange(this, index, countOfChildNodes());
-    auto child = children()[size_t(index)];
-    child->state<VORNodeReserved>().parent = nullptr;
-    children().erase(children().begin() + index);
-    post<VORNode>(kVORNodeRemoveChild, child);
-    didChangeValueForKey("childNodes"_hb);
+    if (auto child = objectInChildNodesAtIndex(index))
+        takeOut(child);
 }
 
 void VORNode::replaceObjectInChildNodesAtIndex(int64_t index, const HBRef<VORNode>& given)
@@ -162,12 +236,20 @@ void VORNode::replaceObjectInChildNodesAtIndex(int64_t index, const HBRef<VORNod
     auto child = objectInChildNodesAtIndex(index);
     if (!child || child == replacement || !canAddChildNode(replacement))
         return;
-    // One of the siblings leaves a gap.
     replacement->removeFromParentNode();
-    children()[size_t(indexOfChildNode(child))] = replacement;
-    child->state<VORNodeReserved>().parent = nullptr;
-    replacement->state<VORNodeReserved>().parent = nodeRef();
-    post<VORNode>(kVORNodeReplaceChild, HBArrayCreate({child, replacement}).get());
+    {
+        std::unique_lock lock(treeMutex);
+        auto& children = state<VORNodeReserved>().children;
+        auto place = std::ranges::find(children, child);
+        auto& link = replacement->state<VORNodeReserved>().parent;
+        if (place == children.end() || link)
+            return; // other threads have moved them meanwhile
+        *place = replacement;
+        link = nodeRef();
+        child->state<VORNodeReserved>().parent = nullptr;
+        unlockIfImmediate(lock);
+        post<VORNode>(kVORNodeReplaceChild, HBArrayCreate({child, replacement}).get());
+    }
     didChangeValueForKey("childNodes"_hb);
 }
 
@@ -192,16 +274,18 @@ void VORNode::removeFromParentNode()
     if (isPresentationInstance())
         return model<VORNode>()->removeFromParentNode();
     auto parent = parentNode();
-    if (!parent) {
-        if (isRootOfItsScene(nodeRef().get()))
-            VORKitLogErr("removing the root node of a scene from its scene is not allowed");
-        return;
+    if (!parent && isRootOfItsScene(nodeRef().get()))
+        VORKitLogErr("removing the root node of a scene from its scene is not allowed");
+    while (parent && !parent->takeOut(this)) { // another thread has moved it
+        auto next = parentNode();
+        if (next == parent) {
+            VORKitLogErr("error in removeFromParentNode : inconsistent tree");
+            std::lock_guard lock(treeMutex);
+            state<VORNodeReserved>().parent = nullptr;
+            return;
+        }
+        parent = next;
     }
-    int64_t index = parent->indexOfChildNode(this);
-    if (index == kHBNotFound)
-        VORKitLogErr("error in removeFromParentNode : inconsistent tree");
-    else
-        parent->removeObjectFromChildNodesAtIndex(index);
 }
 
 void VORNode::removeAllChilds()
@@ -209,10 +293,16 @@ void VORNode::removeAllChilds()
     if (isPresentationInstance())
         return model<VORNode>()->removeAllChilds();
     // One by one, the list would close a gap for each of them.
-    auto removed = std::exchange(children(), {});
-    for (const HBRef<VORNode>& child : removed) {
-        child->state<VORNodeReserved>().parent = nullptr;
-        post<VORNode>(kVORNodeRemoveChild, child);
+    loadChildren();
+    std::vector<HBRef<VORNode>> removed;
+    {
+        std::unique_lock lock(treeMutex);
+        removed.swap(state<VORNodeReserved>().children);
+        for (const HBRef<VORNode>& child : removed)
+            child->state<VORNodeReserved>().parent = nullptr;
+        unlockIfImmediate(lock);
+        for (const HBRef<VORNode>& child : removed)
+            post<VORNode>(kVORNodeRemoveChild, child);
     }
     if (!removed.empty())
         didChangeValueForKey("childNodes"_hb);

@@ -140,3 +140,37 @@ TEST(SceneThreads, AgreeAtRest)
         EXPECT_EQ(shown->countOfChildNodes(), node->countOfChildNodes());
     }
 }
+
+// One thread loads, another one clears up, and the main one draws.
+TEST(SceneThreads, EditTheChildrenOfOneNode)
+{
+    SharedTree tree;
+    auto ground = tree.publicNode(3);
+    std::atomic<int> leftCount = 2;
+    std::thread loading([&] {
+        for (int i = 0; i < 2000; i++)
+            ground->addChildNode(makeNode(nullptr, {VORNode::node()}));
+        leftCount--;
+    });
+    std::thread clearing([&] {
+        for (int removedCount = 0; removedCount < 1990;) {
+            if (auto child = ground->objectInChildNodesAtIndex(removedCount % 3)) {
+                child->removeFromParentNode();
+                removedCount++;
+            }
+        }
+        leftCount--;
+    });
+    while (leftCount) {
+        VORTransaction::flush();
+        tree.frame(HBClockNow());
+    }
+    loading.join();
+    clearing.join();
+    VORTransaction::flush();
+    auto children = ground->childNodes(), shown = ground->presentationNode()->childNodes();
+    ASSERT_EQ(children.count(), 10);
+    ASSERT_EQ(shown.count(), 10);
+    for (int64_t i = 0; i < 10; i++)
+        EXPECT_EQ(shown.at(i)->nodeRef(), children.at(i)->nodeRef()) << i;
+}
