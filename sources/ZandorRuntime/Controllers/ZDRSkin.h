@@ -4,6 +4,7 @@
 #include "ZandorRuntime/Core/ZDREntity.h"
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 
+#include <atomic>
 #include <memory>
 
 struct ZDRGeometry;
@@ -25,7 +26,7 @@ struct ZDRSkin : ZDREntity {
     std::vector<int16_t> joints;
     std::vector<float> weights; // used as they are: they need not add up to 1
 
-    int32_t skinnerCount = 0; // that use it
+    std::atomic<int32_t> skinnerCount = 0; // that use it, in any scene
     uint32_t changeCount = 1;
 
     // The joints of each element that the GPU bends. Only the skin of a prepared mesh has them.

@@ -113,9 +113,8 @@ TEST(CharacterThreads, BendAndMoveBetweenScenesThatAreDrawn)
     static constexpr std::chrono::milliseconds kTime(500);
     Stage stage;
     std::atomic<bool> isOver = false;
-    HBRef<VORRenderer> renderers[2];
+    HBRef<VORRenderer> renderers[] = {makeRenderer(stage.scenes[0]), makeRenderer(stage.scenes[1])};
     auto draw = [&](int index) {
-        renderers[index] = makeRenderer(stage.scenes[index]);
         while (!isOver)
             renderers[index]->render();
     };

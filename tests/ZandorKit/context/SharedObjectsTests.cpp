@@ -136,8 +136,7 @@ TEST_F(SharedObjects, AreChangedWhileScenesComeAndGo)
 {
     std::atomic<bool> isOver = false;
     std::mutex mutex; // of the scenes
-    auto draw = [&](int index) {
-        auto renderer = makeRenderer(nullptr);
+    auto draw = [&](int index, const HBRef<VORRenderer>& renderer) {
         while (!isOver) {
             {
                 std::lock_guard lock(mutex);
@@ -146,11 +145,12 @@ TEST_F(SharedObjects, AreChangedWhileScenesComeAndGo)
             renderer->render();
         }
     };
-    std::thread first(draw, 0), second(draw, 1), editor([&] {
-        std::mt19937 random(std::random_device{}());
-        while (!isOver)
-            change(random, random() % 2 * 0.003);
-    });
+    std::thread first(draw, 0, makeRenderer(nullptr)), second(draw, 1, makeRenderer(nullptr)),
+        editor([&] {
+            std::mt19937 random(std::random_device{}());
+            while (!isOver)
+                change(random, random() % 2 * 0.003);
+        });
     auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
     for (int i = 0; std::chrono::steady_clock::now() < end; i++) {
         auto scene = makeScene();
