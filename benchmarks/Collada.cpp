@@ -151,16 +151,21 @@ static void OpenTriangles(benchmark::State& state)
 }
 BENCHMARK(OpenTriangles)->Arg(1)->Arg(16)->Unit(benchmark::kMillisecond)->MinTime(2);
 
+static void openWithAssimp(benchmark::State& state, const std::string& text)
+{
+    Assimp::Importer importer;
+    if (!importer.ReadFileFromMemory(text.data(), text.size(),
+            aiProcess_Triangulate | aiProcess_JoinIdenticalVertices, "dae"))
+        state.SkipWithError(importer.GetErrorString());
+}
+
 static void OpenTriangles_assimp(benchmark::State& state)
 {
     const auto& text = getFields(state.range(0));
     double peak = 0;
     for (auto _ : state) {
         PeakMemory memory;
-        Assimp::Importer importer;
-        if (!importer.ReadFileFromMemory(text.data(), text.size(),
-                aiProcess_Triangulate | aiProcess_JoinIdenticalVertices, "dae"))
-            return state.SkipWithError(importer.GetErrorString());
+        openWithAssimp(state, text);
         peak = std::max(peak, memory.get());
     }
     state.counters["MB"] = peak;
@@ -280,26 +285,37 @@ static void OpenAnimations(benchmark::State& state)
 BENCHMARK(OpenAnimations)->Arg(1000)->Iterations(20)->Unit(benchmark::kMillisecond);
 
 // Old tools write a list of indices for each polygon.
-static void OpenPolygons(benchmark::State& state)
+static std::string makePolygons(int64_t count)
 {
     std::string polygons;
-    for (int64_t i = 0; i < state.range(0); i++)
+    for (int64_t i = 0; i < count; i++)
         polygons += "<p>0 1 2 3</p>";
-    auto text = makeDocument("<geometry id=\"g\"><mesh>"
+    return makeDocument("<geometry id=\"g\"><mesh>"
             + makeSource("p", 3, {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0})
             + "<vertices id=\"v\"><input semantic=\"POSITION\" source=\"#p\"/></vertices><polygons "
               "count=\""
-            + std::to_string(state.range(0))
-            + "\"><input semantic=\"VERTEX\" source=\"#v\" offset=\"0\"/>" + polygons
-            + "</polygons></mesh></geometry>",
+            + std::to_string(count) + "\"><input semantic=\"VERTEX\" source=\"#v\" offset=\"0\"/>"
+            + polygons + "</polygons></mesh></geometry>",
         "<node><instance_geometry url=\"#g\"/></node>");
+}
+
+static void OpenPolygons(benchmark::State& state)
+{
+    auto text = makePolygons(state.range(0));
     auto data = HBDataCreate(text.data(), int64_t(text.size()));
     for (auto _ : state) {
         if (!open(data))
             return state.SkipWithError("no scene");
     }
 }
+static void OpenPolygons_assimp(benchmark::State& state)
+{
+    auto text = makePolygons(state.range(0));
+    for (auto _ : state)
+        openWithAssimp(state, text);
+}
 BENCHMARK(OpenPolygons)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
+BENCHMARK(OpenPolygons_assimp)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
 
 // Half triangles and half polygons, each group with a material of its own.
 static void OpenGroups(benchmark::State& state)

@@ -1,3 +1,4 @@
+#include "Host/Base/HBSystem.h"
 #include "ZandorIO/Core/ZDRIOLog.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
@@ -78,10 +79,12 @@ static HBRef<ZDRMeshSource> makeComputedSource(daeElement* source, ZDRIOColladaI
     int64_t paramCount = 0, length;
     for (auto child : getChildren(accessor))
         paramCount += std::string_view(child->getElementName()) == "param";
-    auto result = count < 0 || __builtin_mul_overflow(count, paramCount * 4, &length)
-        ? nullptr
-        : ZDRMeshSourceCreateMutable(
-            nullptr, kZDRMeshSemanticVertex, count, paramCount, kHBNumberTypeFloat);
+    // The system promises more memory than there is.
+    bool hasRoom = count >= 0 && !__builtin_mul_overflow(count, paramCount * 4, &length)
+        && length <= HBGetMemorySize() / 8;
+    auto result = hasRoom ? ZDRMeshSourceCreateMutable(
+                      nullptr, kZDRMeshSemanticVertex, count, paramCount, kHBNumberTypeFloat)
+                          : nullptr;
     if (!result) {
         ZDRIOLogWarn(
             "There is no memory for the %lld values of the source %s, skipping it", count, id);
