@@ -154,6 +154,33 @@ TEST(Coherencytest, TellsWhatIsWrong)
     }
 }
 
+TEST(Coherencytest, ForgivesWhatToolsAreKnownToWrite)
+{
+    auto effect = [](const std::string& slots) {
+        return "<library_effects><effect id=\"e\"><profile_COMMON><newparam sid=\"t\"><sampler2D>"
+               "<source>s</source></sampler2D></newparam><technique sid=\"q\"><phong>"
+            + slots + "</phong></technique></profile_COMMON></effect></library_effects>";
+    };
+    const std::string texture = "<texture texture=\"t\" texcoord=\"\"/>";
+    const std::string cases[] = {
+        "<library_effects/><library_materials/>",
+        "<library_animations><animation/></library_animations>",
+        "<library_images><image id=\"my image\"><init_from>a b%.png</init_from></image>"
+        "</library_images>",
+        effect("<diffuse>" + texture + "\n" + texture + "</diffuse>"),
+        effect("<diffuse><color>1 0 0 1</color></diffuse><emission><color>0 0 0 1</color>"
+               "</emission>"),
+        "<library_nodes><node id=\"o\" layer=\"0 1\"><extra><technique profile=\"a\">"
+        "<camera><wrong/></camera></technique></extra><node/></node></library_nodes>",
+        "<library_nodes><node id=\"50%\"><instance_node url=\"#n\"/></node>"
+        "<node><instance_node url=\"#50%\"/></node></library_nodes>",
+    };
+    for (const auto& libraries : cases) {
+        auto check = checkText(withTriangle(libraries, kTriangle));
+        EXPECT_EQ(check.messages, std::vector<std::string>()) << libraries;
+    }
+}
+
 TEST(Coherencytest, ReadsFilesWithoutLoadingThem)
 {
     TemporaryFolder folder;

@@ -1,3 +1,4 @@
+#include "Host/Base/GermanLocale.h"
 #include "LogLines.h"
 #include "ZandorIO/ZDRIOHKZipWriter.h"
 #include "ZandorIO/ZDRSceneSourceOptions.h"
@@ -46,6 +47,30 @@ static void expectTriangles(const HBRef<ZDRScene>& scene)
         ZDRMaterialGetCommonProfile(material), kZDREffectPropertyDiffuse);
     ASSERT_TRUE(color);
     EXPECT_EQ(*color, (ZDRColor4{1, 0, 0, 1}));
+}
+
+TEST(ZDRIOColladaReferences, LeadToAnyNameInAnyLocale)
+{
+    GermanLocale locale;
+    auto replace = [](std::string text, const std::string& from, const std::string& to) {
+        for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
+            text.replace(at, from.size(), to);
+        return text;
+    };
+    auto text = replace(makeLibraries(), "id=\"m\"", "id=\"Dark Red & so\"");
+    text = replace(
+        replace(text, "id=\"g\"", "id=\"K\u00f6rper\""), "1 0 0 1</color>", "0.5 0 0 1</color>");
+    auto node = replace(makeNode(""), "#m", "#Dark Red & so");
+    node = replace(replace(node, "#g", "#K%C3%B6rper"), "name=\"n\"", "name=\" Left Arm\"");
+    auto loaded =
+        loadText(colladaDocument(replace(text, "&", "&amp;"), replace(node, "&", "&amp;")));
+    ASSERT_TRUE(meshOf(loaded.scene, "Left Arm"));
+    auto geometry = ZDRNodeGetGeometry(findNode(loaded.scene, "Left Arm"));
+    auto color = ZDREffectCommonProfileGetColor(
+        ZDRMaterialGetCommonProfile(ZDRGeometryGetMaterialAtIndex(geometry, 0)),
+        kZDREffectPropertyDiffuse);
+    ASSERT_TRUE(color);
+    EXPECT_EQ(*color, (ZDRColor4{0.5f, 0, 0, 1}));
 }
 
 TEST(ZDRIOColladaReferences, LeadIntoOtherFiles)
