@@ -21,6 +21,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <list>
 
 HBString* const kZDRIOCreatePropertyListShouldZip = "kCreatePropertyListShouldZipOption"_hb;
 HBString* const kZDRIOSerializationLibrary = "kSceneSourceInputLibrary"_hb;
@@ -183,7 +184,12 @@ bool ZDRIOWriteSceneToURL(HBURL* url, ZDRScene* scene, HBDictionary* options, HB
     const ZDRSceneExportProgressBlock& block)
 {
     assert(scene->mutex.isHeld());
-    ZDRModelValueScope modelValues(ZDRSceneGetModelValueStorage(scene));
+    std::list<ZDRModelValueScope> modelValues;
+    modelValues.emplace_back(ZDRSceneGetModelValueStorage(scene));
+    for (uint64_t sceneID : scene->animatingSceneIDs) {
+        if (auto other = ZDRSceneGetSceneWithSceneID(sceneID))
+            modelValues.emplace_back(ZDRSceneGetModelValueStorage(other));
+    }
     auto library = ZDRLibraryCreate();
     ZDRLibraryFillWithContentOfScene(library, scene, options);
     if (auto input = options ? options->get<ZDRLibrary>(kZDRIOSerializationLibrary) : nullptr)

@@ -101,6 +101,8 @@ void VORScene::setRootNode(const HBRef<VORNode>& node)
     if (root == rootNode())
         return;
     state<VORSceneReserved>().rootNode = root;
+    // A flush may have locked scenes that show the same as the tree, and want this one.
+    ZDREntityLockScene flushesOut(root->sceneRef() ? nullptr : root->coreObject().get());
     locked(this, [&](ZDRScene* scene) { ZDRSceneSetRootNode(scene, root->nodeRef().get()); });
     didChangeValueForKey("rootNode"_hb);
 }

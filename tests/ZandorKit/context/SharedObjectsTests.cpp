@@ -1,5 +1,6 @@
 #include "Host/Base/HBClock.h"
 #include "Host/Base/HBQueue.h"
+#include "TemporaryFolder.h"
 #include "ZandorKit/Vorlane.h"
 
 #include <chrono>
@@ -130,6 +131,25 @@ TEST_F(SharedObjects, ComeToRestInTheSceneThatIsDrawn)
         change(random, duration);
         expectLastState(renderers[0]);
     }
+}
+
+// Also while another scene animates them.
+TEST_F(SharedObjects, AreSavedAsTheApplicationHasSetThem)
+{
+    auto renderer = makeRenderer(scenes[0]);
+    {
+        VORTransactionScope scope;
+        VORTransaction::setAnimationDuration(100);
+        ball->firstMaterial()->setTransparency(0.25);
+    }
+    renderer->render();
+    TemporaryFolder folder;
+    auto url = HBURLCreateWithFileSystemPath(folder / "scene.zdr");
+    ASSERT_TRUE(scenes[0]->writeToURL(url));
+    auto saved = VORScene::sceneWithURL(url);
+    ASSERT_TRUE(saved);
+    auto shape = saved->rootNode()->childNodes().at(0)->geometry();
+    EXPECT_FLOAT_EQ(float(shape->firstMaterial()->transparency()), 0.25f);
 }
 
 TEST_F(SharedObjects, AreChangedWhileScenesComeAndGo)
