@@ -428,7 +428,7 @@ static bool finalizeDeserialization(
     // Weights of its own, which animations can change. They are reached through the entry, too.
     auto data = list->get<HBData>("weightsData"_hb);
     std::vector<float> known(data ? size_t(data->length()) / 4 : 0);
-    if (data)
+    if (!known.empty())
         std::memcpy(known.data(), data->bytes(), known.size() * 4);
     morph->targets = targets;
     int64_t archivedID = 0, count = targets->count();

@@ -1,6 +1,5 @@
 #include "ZandorRuntime/Model/ZDRModelTarget.h"
 
-
 constinit HBClass kZDRModelTargetContextClass{.name = "ZDRModelTarget"};
 
 uint32_t ZDRModelTargetGetTypeID()
