@@ -105,7 +105,7 @@ void VORMorpher::syncPeerModel()
     own.targets = targetsOf(morph);
     own.weights.clear();
     for (int64_t i = 0; i < own.targets.count(); i++)
-        own.weights.push_back(ZDRMorphGetWeightAtIndex(morph, i));
+        own.weights.push_back(ZDRMorphGetModelWeightAtIndex(morph, i));
     own.calculationMode = VORMorpherCalculationMode(ZDRMorphGetCalculationMode(morph));
 }
 

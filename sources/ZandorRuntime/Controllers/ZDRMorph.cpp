@@ -8,10 +8,13 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMeshInternal.h"
 #include "ZandorRuntime/Core/ZDRMeshNormals.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 #include <algorithm>
 #include <cmath>
@@ -68,6 +71,18 @@ float ZDRMorphGetWeightAtIndex(const ZDRMorph* morph, int64_t index)
 {
     auto weights = weightsOf(morph);
     return uint64_t(index) < weights.size() ? weights[size_t(index)] : 0;
+}
+
+float ZDRMorphGetModelWeightAtIndex(const ZDRMorph* morph, int64_t index)
+{
+    auto scene = ZDRGetScene(morph);
+    const ZDRModelValueStorage* storage = scene ? ZDRSceneGetModelValueStorage(scene) : nullptr;
+    auto weights = weightsOf(morph);
+    if (!storage || uint64_t(index) >= weights.size())
+        return ZDRMorphGetWeightAtIndex(morph, index);
+    ZDRModelInfo place{morph->weights, &weights[size_t(index)], kZDRBaseTypeFloat};
+    auto value = ZDRModelValueStorageCopyModelValue(storage, &place);
+    return *static_cast<const float*>(ZDRValueGetBytes(value));
 }
 
 void ZDRMorphSetWeightAtIndex(ZDRMorph* morph, int64_t index, float weight)
@@ -493,8 +508,10 @@ HBRef<ZDRMorph> ZDRMorphCreateCopy(ZDRMorph* morph)
     copy->morphNormals = morph->morphNormals;
     if (morph->targets) {
         copy->targets = HBArrayCreateMutableCopy(morph->targets);
-        ZDRMorphSetWeightsSource(
-            copy, createWeights(morph->targets->count(), weightsOf(morph)).get());
+        std::vector<float> weights(size_t(morph->targets->count()));
+        for (size_t i = 0; i < weights.size(); i++)
+            weights[i] = ZDRMorphGetModelWeightAtIndex(morph, int64_t(i));
+        ZDRMorphSetWeightsSource(copy, createWeights(morph->targets->count(), weights).get());
         if (morph->weights) // animations find them by it
             ZDREntitySetID(copy->weights, ZDREntityGetID(morph->weights));
     }

@@ -40,6 +40,8 @@ void ZDRMorphSetMorphNormals(ZDRMorph* morph, bool flag); // kept, and of no eff
 ZDRGenericSource* ZDRMorphGetWeightsSource(ZDRMorph* morph);
 void ZDRMorphSetWeightsSource(ZDRMorph* morph, ZDRGenericSource* source);
 float ZDRMorphGetWeightAtIndex(const ZDRMorph* morph, int64_t index); // 0 outside
+// As the application has set it, whatever an animation shows.
+float ZDRMorphGetModelWeightAtIndex(const ZDRMorph* morph, int64_t index);
 void ZDRMorphSetWeightAtIndex(ZDRMorph* morph, int64_t index, float weight);
 
 // Asks the targets for their meshes, which they may have to build. True when one has changed since

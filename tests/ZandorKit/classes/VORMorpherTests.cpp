@@ -1,4 +1,5 @@
 #include "ZandorKit/Vorlane.h"
+#include "ZandorRuntime/Controllers/ZDRMorph.h"
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
@@ -82,6 +83,8 @@ TEST(VORMorpher, ChangesTheFaceOfItsNodeAlone)
     renderer->renderAtTime(start + 0.5);
     EXPECT_NEAR(node->morpher()->presentationMorpher()->weightForTargetAtIndex(0), 0.5, 1e-6);
     EXPECT_NEAR(cornerOf(node).x, 1.5, 1e-6);
+    auto morph = node->morpher()->morphRef();
+    EXPECT_EQ(ZDRMorphGetWeightAtIndex(ZDRMorphCreateCopy(morph).get(), 0), 1); // as it was set
     renderer->renderAtTime(start + 1);
     EXPECT_NEAR(cornerOf(node).x, 2, 1e-6);
     EXPECT_NEAR(cornerOf(twin).x, 1, 1e-6);
