@@ -117,7 +117,8 @@ static std::string describeFaults(const HBArray* faults)
             ? "line " + std::to_string(line)
             : entry(VORConsistencyElementTypeErrorKey) + " "
                 + entry(VORConsistencyElementIDErrorKey);
-        text += ": " + entry(kHBErrorRecoverySuggestionKey);
+        text += ": ";
+        text += ZDRIOCollada::trim(entry(kHBErrorRecoverySuggestionKey));
     }
     return text;
 }

@@ -258,8 +258,11 @@ std::string makeURIText(std::string_view text)
     size_t mark = text.find('#');
     std::string path(text.substr(0, mark));
     std::ranges::replace(path, '\\', '/');
-    bool hasDrive =
-        path.size() > 2 && std::isalpha(uint8_t(path[0])) && path[1] == ':' && path[2] == '/';
+    // "file:maps/wood.png" lies beside the document, not in the folder where the program was
+    // started.
+    if (path.starts_with("file:") && !path.starts_with("file:/"))
+        path.erase(0, 5);
+    bool hasDrive = path.size() > 2 && std::isalpha(uint8_t(path[0])) && path[1] == ':';
     std::string result = hasDrive ? "file:///" : "";
     appendEscaped(result, path);
     if (mark != text.npos) {

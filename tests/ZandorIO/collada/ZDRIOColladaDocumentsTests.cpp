@@ -110,6 +110,8 @@ TEST(ZDRIOColladaDocuments, MakeReferencesOfPaths)
         {"100%.png", "100%25.png"},
         {" \n maps\\wood.png\t", "maps/wood.png"},
         {"C:\\art\\wood.png", "file:///C:/art/wood.png"},
+        {"file:C:/wood.png", "file:///C:/wood.png"},
+        {"file:maps/wood.png", "maps/wood.png"},
         {"#a\\b c", "#a%5Cb%20c"},
         {"http://me:key@host:8080/a:b.png", "http://me%3Akey%40host%3A8080/a:b.png"},
         {"", ""},
