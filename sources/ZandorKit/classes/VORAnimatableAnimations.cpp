@@ -97,14 +97,19 @@ void VORAnimatable::animationDidStop(
 {
     HBRef<HCAnimation> client = HBCast<HCAnimation>(ZDRAnimationGetClientAnimation(animation));
     HBRef<HBString> key = givenKey;
-    auto owner = ZDRAnimationGetOwner(animation);
+    // The owner may be leaving the scene whose manager this is, or be giving the key to another
+    // one.
+    auto scene = ZDRSceneGetSceneWithSceneID(manager->sceneID);
+    HBRef<ZDREntity> owner;
+    {
+        ZDREntityLockScene lock(scene);
+        owner = ZDRAnimationGetOwner(animation);
+    }
     HBRef<HBObject> value;
     HBRef<VORAnimatable> object;
     if (owner && ZDRAnimationGetRemoveOnCompletion(animation)) {
         object = HBCast<VORAnimatable>(ZDREntityGetPeerWrapper(owner));
         if (finished && ZDRAnimationGetCommitWhenDone(animation)) {
-            // The owner may be leaving the scene whose manager this is.
-            auto scene = ZDRSceneGetSceneWithSceneID(manager->sceneID);
             ZDREntityLockScene lock(scene);
             value = committedValue(manager, owner, animation, key);
         }

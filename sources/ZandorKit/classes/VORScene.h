@@ -23,6 +23,8 @@ using VORSceneExportProgressHandler =
     std::function<void(float progress, HBError* error, bool* stop)>;
 
 // A world: a tree of nodes with a clock. Its own values change at once, not in transactions.
+// Scenes can show the same geometries and materials. They are then drawn one after the other, also
+// on several threads.
 struct VORScene : VORAnimatable {
     static constexpr VORClass& kClass = kVORSceneClass;
 
