@@ -149,6 +149,7 @@ static bool canHold(ZDRBaseType type, size_t count)
 static Curve makeOpaque(const Curve& curve)
 {
     Curve opaque = curve;
+    opaque.straighten();
     opaque.values.clear();
     for (size_t i = 0; i < curve.values.size(); i += 3)
         opaque.values.insert(

@@ -279,9 +279,9 @@ void AnimationReader::addValue(const Target& target, Curve curve, ZDRAnimationGr
     };
     if (curve.stride() > 4) // its numbers have no names
         curve.straighten();
-    if (!curve.bendsApart())
+    bool isColor = !target.words.empty() && target.words.back() == "color" && curve.stride() > 1;
+    if (!curve.bendsApart() && !(isColor && curve.isBent())) // the runtime bends no whole colours
         return add(target.words, curve);
-    bool isColor = !target.words.empty() && target.words.back() == "color";
     for (size_t i = 0; i < curve.stride(); i++) {
         auto words = target.words;
         words.emplace_back(1, (isColor ? "rgba" : "xyzw")[i]);

@@ -37,9 +37,9 @@ inline std::string colladaAnimation(
         + "</sampler><channel source=\"#" + id + "-s\" target=\"" + target + "\"/></animation>";
 }
 
-// A second in which one of the numbers eases, and the others go straight.
+// A second in which one of the numbers eases, and the others go straight. -1: all of them ease.
 inline ColladaKeys colladaEasedWay(const std::vector<double>& from, const std::vector<double>& to,
-    size_t easedNumber, double start = 0)
+    int easedNumber, double start = 0)
 {
     ColladaKeys keys{{start, start + 1}, from, "BEZIER BEZIER ", {}, {}};
     keys.values.insert(keys.values.end(), to.begin(), to.end());
@@ -47,7 +47,7 @@ inline ColladaKeys colladaEasedWay(const std::vector<double>& from, const std::v
     keys.in.resize(4 * count);
     keys.out.resize(4 * count);
     for (size_t i = 0; i < count; i++) {
-        bool isEased = i == easedNumber;
+        bool isEased = easedNumber < 0 || int(i) == easedNumber;
         double* out = &keys.out[2 * i];
         double* in = &keys.in[2 * (count + i)];
         out[0] = start + (isEased ? 0.6 : 1 / 3.0);

@@ -339,21 +339,23 @@ TEST(ZDRIOColladaAnimations, MoveEverythingThatAnAddressStandsFor)
 
 TEST(ZDRIOColladaAnimations, BendTheNumbersOfAColourForThemselves)
 {
-    auto text =
-        colladaDocument("<library_lights><light id=\"lamp\"><technique_common><point><color "
-                        "sid=\"c\">0 0 0</color></point></technique_common></light>"
-                        "</library_lights>"
-                + colladaAnimations(
-                    colladaAnimation("a", "lamp/c", colladaEasedWay({0, 0, 0}, {1, 1, 1}, 1))),
-            makeNode("n", "", "<instance_light url=\"#lamp\"/>"));
-    auto scene = loadText(text).scene;
-    for (auto shown : {scene, saveAndLoad(scene)}) {
-        ASSERT_TRUE(shown);
-        showAt(shown, 0.25);
-        auto color = ZDRNodeGetLight(findNode(shown, "n"))->color;
-        EXPECT_NEAR(color.r, 0.25, 1e-3);
-        EXPECT_NEAR(color.g, 0.081, 5e-3);
-        EXPECT_EQ(color.a, 1);
+    for (int easedNumber : {1, -1}) {
+        auto keys = colladaEasedWay({0, 0, 0}, {1, 1, 1}, easedNumber);
+        auto text =
+            colladaDocument("<library_lights><light id=\"lamp\"><technique_common><point><color "
+                            "sid=\"c\">0 0 0</color></point></technique_common></light>"
+                            "</library_lights>"
+                    + colladaAnimations(colladaAnimation("a", "lamp/c", keys)),
+                makeNode("n", "", "<instance_light url=\"#lamp\"/>"));
+        auto scene = loadText(text).scene;
+        for (auto shown : {scene, saveAndLoad(scene)}) {
+            ASSERT_TRUE(shown);
+            showAt(shown, 0.25);
+            auto color = ZDRNodeGetLight(findNode(shown, "n"))->color;
+            EXPECT_NEAR(color.r, easedNumber < 0 ? 0.081 : 0.25, 5e-3);
+            EXPECT_NEAR(color.g, 0.081, 5e-3);
+            EXPECT_EQ(color.a, 1);
+        }
     }
 }
 
