@@ -30,6 +30,7 @@ struct VORSceneSource : VORObject {
     HBRef<VORScene> sceneAtIndex(int64_t index, const HBRef<HBDictionary>& options = nullptr,
         HBRef<HBError>* error = nullptr);
     int64_t sceneCount() const; // 1
+    int64_t countOfScenes() const { return sceneCount(); }
 
     // The public object for what the document calls by that identifier, null when there is none or
     // it is of another class:  source->entryWithIdentifier<VORNode>("hook"_hb)
@@ -42,6 +43,15 @@ struct VORSceneSource : VORObject {
         return HBCast<T>(entryWithIdentifier(identifier, T::kClass));
     }
     HBArrayOf<HBString> identifiersOfEntriesWithClass(HBClass& type);
+    // The same under shorter names.
+    HBRef<HBObject> entryWithID(const HBRef<HBString>& identifier, HBClass& type)
+    {
+        return entryWithIdentifier(identifier, type);
+    }
+    HBArrayOf<HBString> IDsOfEntriesWithClass(HBClass& type)
+    {
+        return identifiersOfEntriesWithClass(type);
+    }
     // Those for which the test is true. Setting *stop to true ends the search.
     HBArrayOf<HBObject> entriesPassingTest(
         const std::function<bool(HBObject* entry, HBString* identifier, bool* stop)>& test);
