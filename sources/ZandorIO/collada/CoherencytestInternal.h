@@ -41,7 +41,7 @@ private:
 
     int CHECK_schema();
     int CHECK_xmlfile(const char* baseURL);
-    int CHECK_validateDocument(xmlDoc* document);
+    int CHECK_validateDocument(xmlDoc* document, const char* baseURL);
     struct SchemaFaults;
     static void addSchemaError(void* faults, xmlError* error);
 

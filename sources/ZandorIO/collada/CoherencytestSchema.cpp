@@ -129,6 +129,7 @@ static constexpr Tolerance kTolerances[] = {
 
 struct Coherencytest::SchemaFaults {
     Coherencytest* test;
+    const char* documentURL;
     int count = 0;
 };
 
@@ -138,7 +139,7 @@ void Coherencytest::addSchemaError(void* context, xmlError* error)
     std::string_view message = error->message ? error->message : "";
     if (error->level != XML_ERR_ERROR) {
         ZDRIOLogWarn("Schema validation warning: msg=%s (%s:%d) (code %d)", message,
-            error->file ? error->file : "", error->line, error->code);
+            faults->documentURL, error->line, error->code);
         return;
     }
     auto node = static_cast<xmlNode*>(error->node);
@@ -187,7 +188,7 @@ static std::unique_ptr<xmlSchema, void (*)(xmlSchema*)> readSchema()
     return schema;
 }
 
-int Coherencytest::CHECK_validateDocument(xmlDoc* document)
+int Coherencytest::CHECK_validateDocument(xmlDoc* document, const char* baseURL)
 {
     auto schema = readSchema();
     std::unique_ptr<xmlSchemaValidCtxt, void (*)(xmlSchemaValidCtxt*)> context(
@@ -196,16 +197,18 @@ int Coherencytest::CHECK_validateDocument(xmlDoc* document)
         ZDRIOLogWarn("Cannot perform validation, validation context could not be created");
         return 1;
     }
-    SchemaFaults faults{this};
+    SchemaFaults faults{this, baseURL};
     xmlSchemaSetValidStructuredErrors(context.get(), addSchemaError, &faults);
     xmlSchemaValidateDoc(context.get(), document);
     return faults.count;
 }
 
+// In a tree with a URL the parser looks through all elements before one that is wrong, for where it
+// may have come from. That takes quadratic time, and there is but one text.
 int Coherencytest::CHECK_xmlfile(const char* baseURL)
 {
     std::unique_ptr<xmlDoc, void (*)(xmlDoc*)> document(text.size() <= INT32_MAX
-            ? xmlReadMemory(text.data(), int(text.size()), baseURL, nullptr,
+            ? xmlReadMemory(text.data(), int(text.size()), nullptr, nullptr,
                 XML_PARSE_HUGE | XML_PARSE_BIG_LINES | XML_PARSE_NONET | XML_PARSE_NOERROR)
             : nullptr,
         xmlFreeDoc);
@@ -213,7 +216,7 @@ int Coherencytest::CHECK_xmlfile(const char* baseURL)
         ZDRIOLogErr("Failed to parse the XML document (base URL: %s)", baseURL);
         return 0;
     }
-    return CHECK_validateDocument(document.get());
+    return CHECK_validateDocument(document.get(), baseURL);
 }
 
 // There is one text, whatever it refers to.

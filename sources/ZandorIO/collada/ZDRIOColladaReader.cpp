@@ -115,7 +115,7 @@ void removeElements(const std::vector<daeElement*>& elements)
     std::map<daeElement*, daeElement*> attics; // by root
     for (auto element : elements) {
         auto parent = element->getParentElement();
-        auto model = parent->getMeta()->getContents() ? parent->getMeta()->getCMRoot() : nullptr;
+        auto model = parent->getMeta()->getCMRoot();
         auto list = model ? findList(model, element->getMeta()) : nullptr;
         if (!list) {
             parent->removeChildElement(element);
@@ -129,7 +129,8 @@ void removeElements(const std::vector<daeElement*>& elements)
     }
     for (auto [parent, list] : lists) {
         dropStrangers(*reinterpret_cast<daeArray*>(list->getWritableMemory(parent)), parent);
-        dropStrangers(getContents(parent), parent);
+        if (parent->getMeta()->getContents())
+            dropStrangers(getContents(parent), parent);
     }
 }
 
