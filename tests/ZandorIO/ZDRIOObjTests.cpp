@@ -57,6 +57,16 @@ TEST(ZDRIOObj, GivesEachMaterialOfAGroupItsElement)
         0.5f);
 }
 
+TEST(ZDRIOObj, PaintsWithAMaterialThatIsCalledDefault)
+{
+    TemporaryFolder folder;
+    folder.write("paint.mtl", "newmtl default\nKd 1 0 0\n");
+    auto geometry = load(folder, "mtllib paint.mtl\nusemtl default\n" + kSquare + "f 1 2 3\n");
+    ASSERT_TRUE(geometry);
+    auto profile = ZDRMaterialGetCommonProfile(ZDRGeometryGetMaterialAtIndex(geometry, 0));
+    EXPECT_EQ(ZDREffectCommonProfileGetColor(profile, kZDREffectPropertyDiffuse)->g, 0);
+}
+
 // Libraries as tools write them: in any place, named again for each object, with other kinds of
 // maps.
 TEST(ZDRIOObj, FindsMaterialsAndPicturesBesideTheDocument)
@@ -99,6 +109,8 @@ TEST(ZDRIOObj, ReadsWhatOtherProgramsWrite)
     EXPECT_NEAR(area(kSquare + "f -4 -3 -2 \\\n-1"), 1, 1e-6);
     EXPECT_NEAR(area(kSquare + "f 1 2\nf 1 2 3 4"), 1, 1e-6);
     EXPECT_NEAR(area(kSquare + "vt 0 0\nf 1/ 2/ 3/ 4/"), 1, 1e-6);
+    for (const char* number : {"-inf", "-nan(ind)"})
+        EXPECT_NEAR(area(kSquare + "v " + number + " 0 0\nf 5 2 3"), 0.5, 1e-6);
     EXPECT_NEAR(area("\xEF\xBB\xBF" + kSquare + "f 0 2 3 99"), 1, 1e-6); // the first and the last
     for (const char* end : {"\n", "\r\n", "\r"}) {
         std::string text = "v +1 1.5E1\t-2e-1 0.5 0.5 0.5\nv 0 0 0\nv 1 0 0\nf 1 2 3\n";

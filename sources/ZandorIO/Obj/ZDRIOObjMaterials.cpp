@@ -78,7 +78,9 @@ bool ZDRIOObjMaterials::readLibrary(std::string_view name)
 void ZDRIOObjMaterials::readMaterials(const HBData* data, const HBURL* library)
 {
     auto append = [this](Material material) {
-        if (!places.contains(material.name))
+        // One that is called "default" comes before the one that is always there.
+        const size_t* known = places.find(material.name);
+        if (!known || !*known)
             places.set(material.name, materials.size());
         materials.push_back(std::move(material));
     };

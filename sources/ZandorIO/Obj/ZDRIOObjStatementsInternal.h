@@ -59,7 +59,8 @@ public:
     template <class T> bool readNumberHere(T* number)
     {
         const char* start = at != end && *at == '+' ? at + 1 : at;
-        if (start == end || uint8_t(*start) > '9') // words such as "nan"
+        const char* digits = start != end && *start == '-' ? start + 1 : start;
+        if (digits == end || uint8_t(*digits) > '9') // words such as "nan" and "-inf"
             return false;
         auto [stop, failure] = std::from_chars(start, end, *number);
         if (stop == start)

@@ -387,8 +387,9 @@ TEST(ZDRIOFinalize, ShrinksPicturesOfTheSceneAloneUntilTheyFit)
 
 TEST(ZDRIOFinalize, FlattensOnlyWhatLooksTheSame)
 {
-    enum { Plain, Hidden, Mirrored, Transparent, Animated };
-    for (int kind : {Plain, Hidden, Mirrored, Transparent, Animated}) {
+    enum { Plain, Hidden, Mirrored, Transparent, Animated, DrawnLater, PaintedOtherwise };
+    for (int kind :
+        {Plain, Hidden, Mirrored, Transparent, Animated, DrawnLater, PaintedOtherwise}) {
         auto root = makeNode(nullptr, "root", 5), a = addMesh(root, "a", makeQuad().get(), 1);
         auto eye = addMesh(a, "eye", makeQuad().get(), 2);
         ZDRNodeSetCamera(eye, ZDRCameraCreate().get());
@@ -401,6 +402,14 @@ TEST(ZDRIOFinalize, FlattensOnlyWhatLooksTheSame)
             ZDRNodeSetAlpha(eye, 0.5f);
         if (kind == Animated)
             animate(a);
+        if (kind == DrawnLater)
+            ZDRNodeSetRenderingPriority(a, 1);
+        if (kind == PaintedOtherwise) { // by the same picture, at other texture coordinates
+            auto info = ZDREffectCommonProfileBindInfoCreate();
+            info->uvSets[0] = 1;
+            HBRef<ZDRMaterial> material = ZDRGeometryGetMaterialAtIndex(a->geometry, 0);
+            ZDRGeometryReplaceMaterialAndBindInfoAtIndex(eye->geometry, material, info, 0);
+        }
         finalize(scene, {kZDRIOSceneSourceFlattenScene});
         ZDRNode* now = ZDRSceneGetRootNode(scene);
         if (kind != Plain) {
@@ -409,9 +418,10 @@ TEST(ZDRIOFinalize, FlattensOnlyWhatLooksTheSame)
         }
         EXPECT_EQ(describeTree(now), "?(eye nodeFromflattenedMesh)");
         ZDRNode* merged = findNode(scene, "nodeFromflattenedMesh");
-        EXPECT_FALSE(ZDRNodeGetGeometry(findNode(scene, "eye")));
+        EXPECT_EQ(findNode(scene, "eye"), eye.get());
+        EXPECT_FALSE(ZDRNodeGetGeometry(eye));
         ZDRVector3 place;
-        ZDRNodeGetWorldPosition(findNode(scene, "eye"), &place);
+        ZDRNodeGetWorldPosition(eye, &place);
         EXPECT_EQ(place.x, 8);
         ZDRAABB box;
         ASSERT_TRUE(ZDRNodeGetBoundingBox(now, true, &box));
