@@ -3,7 +3,6 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 
-#include <cstring>
 #include <emmintrin.h>
 #include <span>
 #include <vector>
@@ -47,7 +46,9 @@ struct ZDRJointMatrix {
     }
     bool operator==(const ZDRJointMatrix& other) const
     {
-        return !std::memcmp(this, &other, sizeof other);
+        return _mm_movemask_ps(_mm_and_ps(_mm_cmpeq_ps(x, other.x),
+                   _mm_and_ps(_mm_cmpeq_ps(y, other.y), _mm_cmpeq_ps(z, other.z))))
+            == 15;
     }
 };
 

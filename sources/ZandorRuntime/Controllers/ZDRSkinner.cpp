@@ -154,10 +154,17 @@ void ZDRSkinnerSetForcesSoftwareRendering(ZDRSkinner* skinner, bool flag)
     skinner->forcesSoftwareRendering = flag;
 }
 
+// Null when the processor has to bend it.
+static ZDRMesh* meshForGPU(const ZDRSkinner* skinner)
+{
+    bool isLeftToTheProcessor = skinner->forcesSoftwareRendering || skinner->isMorphed
+        || !skinner->skin || changesByItself(baseMeshOf(skinner));
+    return isLeftToTheProcessor ? nullptr : ZDRSkinGetMeshForGPU(skinner->skin);
+}
+
 bool ZDRSkinnerUsesSoftwareRendering(const ZDRSkinner* skinner)
 {
-    return skinner->forcesSoftwareRendering || skinner->isMorphed || !skinner->skin
-        || changesByItself(baseMeshOf(skinner)) || !ZDRSkinGetMeshForGPU(skinner->skin);
+    return !meshForGPU(skinner);
 }
 
 ZDRMesh* ZDRSkinnerGetShownMesh(const ZDRSkinner* skinner)
@@ -289,8 +296,8 @@ static bool update(ZDRSkinner* skinner, ZDRNode* node)
     addTangents(skinner, node);
     if (!updatePose(skinner, node))
         return false;
-    ZDRMesh* shown = ZDRSkinnerUsesSoftwareRendering(skinner) ? bend(skinner, node)
-                                                              : ZDRSkinGetMeshForGPU(skinner->skin);
+    ZDRMesh* prepared = meshForGPU(skinner);
+    ZDRMesh* shown = prepared ? prepared : bend(skinner, node);
     if (skinner->shownMesh != shown) {
         skinner->shownMesh = shown;
         ZDRNodeGeometryDidUpdate(node);

@@ -78,8 +78,8 @@ HBRef<ZDRScene> ZDRGetScene(const HBObject* object)
 std::vector<HBRef<ZDRScene>> ZDRCopyOtherScenes(const HBObject* object, uint64_t sceneID)
 {
     std::vector<HBRef<ZDRScene>> scenes;
-    auto entity = static_cast<const ZDREntity*>(object); // compared only, if it is none
-    auto places = otherScenesOf(entity);
+    auto entity = ZDRAnythingIsShared() ? HBCast<ZDREntity>(object) : nullptr;
+    auto places = entity ? otherScenesOf(entity) : std::vector<Places>();
     if (places.empty())
         return scenes;
     places.push_back({ZDRGetSceneID(entity), 1});
