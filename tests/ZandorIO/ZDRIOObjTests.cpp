@@ -3,6 +3,7 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRTextureSampler.h"
 
 #include "LogLines.h"
 #include "PictureFiles.h"
@@ -94,6 +95,8 @@ TEST(ZDRIOObj, FindsMaterialsAndPicturesBesideTheDocument)
     auto image = ZDREffectCommonProfileGetImage(wood, kZDREffectPropertyDiffuse);
     ASSERT_TRUE(image);
     EXPECT_EQ(ZDRImageGetSize(image).x, 8);
+    auto sampler = ZDREffectCommonProfileGetTextureSampler(wood, kZDREffectPropertyDiffuse);
+    EXPECT_EQ(ZDRTextureSamplerGetWrapModeS(sampler), kZDRWrapModeRepeat);
     EXPECT_EQ(ZDREffectCommonProfileGetFloatProperty(wood, 8), 0.1f);
     EXPECT_EQ(log.take().size(), 1u); // "none"
 }

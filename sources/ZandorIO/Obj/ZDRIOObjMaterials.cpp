@@ -4,6 +4,7 @@
 #include "ZandorIO/Obj/ZDRIOObjMaterialsInternal.h"
 #include "ZandorIO/Obj/ZDRIOObjStatementsInternal.h"
 #include "ZandorIO/ZDRSceneSource.h"
+#include "ZandorRuntime/Core/ZDRTextureSampler.h"
 
 #include <algorithm>
 
@@ -32,8 +33,14 @@ HBRef<ZDRMaterial> ZDRIOObjMaterials::create(size_t index) const
     for (int32_t i = 0; i < 4; i++)
         ZDREffectCommonProfileSetColor(profile, i, &material.colors[i]);
     ZDREffectCommonProfileSetFloatProperty(profile, 8, material.shininess);
-    if (material.image)
+    if (material.image) {
+        // Bricks and tiles are painted with coordinates beyond 1.
+        auto sampler =
+            ZDRTextureSamplerCreateWithOptions(kZDRFilterModeLinear, kZDRFilterModeLinear,
+                kZDRFilterModeLinear, kZDRWrapModeRepeat, kZDRWrapModeRepeat, kZDRWrapModeRepeat);
         ZDREffectCommonProfileSetImage(profile, kZDREffectPropertyDiffuse, material.image);
+        ZDREffectCommonProfileSetTextureSampler(profile, kZDREffectPropertyDiffuse, sampler);
+    }
     return made;
 }
 
