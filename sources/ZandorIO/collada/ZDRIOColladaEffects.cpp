@@ -41,7 +41,6 @@ struct EffectReader {
     void readFloat(int32_t property, daeElement* element) const;
     void readShininess(daeElement* element, bool isBlinn) const;
     void readShading(daeElement* shading) const;
-    void showInvisible() const;
     void readTechniqueExtras() const;
 };
 
@@ -235,26 +234,10 @@ void EffectReader::readShading(daeElement* shading) const
         ZDREffectCommonProfileSetTransparencyMode(target,
             getAttribute(transparent, "opaque") == "RGB_ZERO" ? kZDRTransparencyModeRGBZero
                                                               : kZDRTransparencyModeAOne);
-    showInvisible();
     if (model == kZDRLightingModelConstant) {
         readExtraSlot(kZDREffectPropertyAmbient, "constant_ambient");
         readExtraSlot(kZDREffectPropertyDiffuse, "constant_diffuse");
     }
-}
-
-// Some tools write 0 for what is opaque, as the alpha of the diffuse colour or as transparency.
-void EffectReader::showInvisible() const
-{
-    if (import.isOn(kZDRIOSceneSourceWasExportedByVorlane)
-        || ZDRIOImportContextShouldInvertOpacity(import.context))
-        return;
-    auto diffuse = ZDREffectCommonProfileGetColor(target, kZDREffectPropertyDiffuse);
-    if (diffuse && diffuse->a == 0) {
-        ZDRColor4 color{diffuse->r, diffuse->g, diffuse->b, 1};
-        ZDREffectCommonProfileSetColor(target, kZDREffectPropertyDiffuse, &color);
-    }
-    if (target->transparency == 0 && target->transparencyMode == kZDRTransparencyModeAOne)
-        ZDREffectCommonProfileSetFloatProperty(target, kZDREffectPropertyTransparency, 1);
 }
 
 void EffectReader::readTechniqueExtras() const

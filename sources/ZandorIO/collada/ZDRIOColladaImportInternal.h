@@ -184,6 +184,9 @@ void ZDRIO_COLLADA_ReadEffect(domEffect* effect, domInstance_effect* instance,
 void ZDRIO_COLLADA_ReadMaterialLibrary(
     const domLibrary_materials_Array& libraries, ZDRIOColladaImport& import);
 ZDRMaterial* ZDRIO_COLLADA_ReadMaterial(domMaterial* material, ZDRIOColladaImport& import);
+// Some tools write 0 for the opacity of all that is opaque. Where nothing could be seen at all, it
+// is.
+void ZDRIO_COLLADA_ShowMaterials(const ZDRIOColladaImport& import);
 
 // Geometries
 

@@ -197,6 +197,7 @@ static void readLibraries(ZDRIOColladaImport& import)
         ZDRIO_COLLADA_ReadImageLibrary(root->getLibrary_images_array(), import);
     for (auto root : roots)
         ZDRIO_COLLADA_ReadMaterialLibrary(root->getLibrary_materials_array(), import);
+    ZDRIO_COLLADA_ShowMaterials(import);
     for (auto root : roots)
         ZDRIO_COLLADA_ReadLightLibrary(root->getLibrary_lights_array(), import);
     for (auto root : roots)

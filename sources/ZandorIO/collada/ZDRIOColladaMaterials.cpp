@@ -1,10 +1,13 @@
 #include "ZandorIO/Core/ZDRIOLog.h"
 #include "ZandorIO/ZDRLibrary.h"
+#include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfile.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
+
+#include <algorithm>
 
 using ZDRIOCollada::copyText;
 using ZDRIOCollada::getAttribute;
@@ -52,6 +55,35 @@ void ZDRIO_COLLADA_ReadMaterialLibrary(
         for (size_t k = 0; k < materials.getCount(); k++)
             ZDRIO_COLLADA_ReadMaterial(materials[k], import);
     }
+}
+
+static bool isSeen(const ZDRMaterial* material)
+{
+    const ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(material);
+    auto diffuse = ZDREffectCommonProfileGetColor(profile, kZDREffectPropertyDiffuse);
+    return (!diffuse || diffuse->a != 0)
+        && (profile->transparency != 0 || profile->transparencyMode != kZDRTransparencyModeAOne);
+}
+
+static void makeOpaque(ZDRMaterial* material)
+{
+    ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(material);
+    if (auto diffuse = ZDREffectCommonProfileGetColor(profile, kZDREffectPropertyDiffuse)) {
+        ZDRColor4 color{diffuse->r, diffuse->g, diffuse->b, 1};
+        ZDREffectCommonProfileSetColor(profile, kZDREffectPropertyDiffuse, &color);
+    }
+    if (profile->transparencyMode == kZDRTransparencyModeAOne)
+        ZDREffectCommonProfileSetFloatProperty(profile, kZDREffectPropertyTransparency, 1);
+}
+
+void ZDRIO_COLLADA_ShowMaterials(const ZDRIOColladaImport& import)
+{
+    auto hasSeenOnes = [](const auto& entry) { return std::ranges::any_of(entry.second, isSeen); };
+    if (import.isOn(kZDRIOSceneSourceWasExportedByVorlane)
+        || std::ranges::any_of(import.materials, hasSeenOnes))
+        return;
+    for (auto& [effect, materials] : import.materials)
+        std::ranges::for_each(materials, makeOpaque);
 }
 
 // Materials of geometries

@@ -93,23 +93,28 @@ TEST(ZDRIOColladaMaterials, TellShininessFromExponents)
     }
 }
 
-// Two tools write their opaque materials like this.
-TEST(ZDRIOColladaMaterials, CanBeSeen)
+// Some tools write their opaque materials like this, others mean it.
+TEST(ZDRIOColladaMaterials, AreOpaqueWhereNoneCouldBeSeen)
 {
-    const std::string alpha = "<diffuse><color>1 0 0 0</color></diffuse>";
-    auto transparent = [](const char* mode) {
-        return "<transparent opaque=\"" + std::string(mode)
-            + "\"><color>1 1 1 1</color></transparent><transparency><float>0</float>"
-              "</transparency>";
+    const std::string other = "<library_effects><effect id=\"e2\"><profile_COMMON><technique "
+                              "sid=\"t\"><lambert/></technique></profile_COMMON></effect>"
+                              "</library_effects><library_materials><material id=\"m2\">"
+                              "<instance_effect url=\"#e2\"/></material></library_materials>";
+    const std::string clear = "<transparent opaque=\"A_ONE\"><color>1 1 1 1</color></transparent>"
+                              "<transparency><float>0</float></transparency>";
+    const std::tuple<std::string, std::string, float, float> cases[] = {
+        {"<diffuse><color>1 0 0 0</color></diffuse>", "", 1, 1},
+        {"<diffuse><color>1 0 0 0</color></diffuse>", other, 0, 1},
+        {clear, "", 1, 1},
+        {clear, other, 1, 0},
     };
-    const std::pair<std::string, float> cases[] = {
-        {alpha + transparent("A_ONE"), 1.f}, {alpha + transparent("RGB_ZERO"), 0.f}};
-    for (const auto& [slots, transparency] : cases) {
-        auto loaded = loadText(makeDocument({.slots = slots}));
+    for (const auto& [slots, libraries, alpha, transparency] : cases) {
+        auto loaded = loadText(makeDocument({.slots = slots}, libraries));
         auto profile = profileOf(loaded.scene);
         ASSERT_TRUE(profile);
-        EXPECT_EQ(ZDREffectCommonProfileGetColor(profile, kZDREffectPropertyDiffuse)->a, 1);
-        EXPECT_EQ(profile->transparency, transparency) << slots;
+        EXPECT_EQ(ZDREffectCommonProfileGetColor(profile, kZDREffectPropertyDiffuse)->a, alpha)
+            << slots << libraries;
+        EXPECT_EQ(profile->transparency, transparency) << slots << libraries;
     }
 }
 
