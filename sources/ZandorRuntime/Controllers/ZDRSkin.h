@@ -13,7 +13,8 @@ struct ZDRMeshElement;
 
 extern HBClass kZDRSkinContextClass;
 
-// Which joints move which vertices, and how much. Copies of a character share it.
+// Which joints move which vertices, and how much. Copies of a character share it, and it is in all
+// their scenes.
 struct ZDRSkin : ZDREntity {
     static constexpr HBClass& kClass = kZDRSkinContextClass;
 

@@ -27,11 +27,13 @@ void ZDRSkinnerSetSkin(ZDRSkinner* skinner, ZDRSkin* skin)
 {
     if (skinner->skin == skin)
         return;
-    if (skinner->skin)
-        skinner->skin->skinnerCount--;
+    HBRef<ZDRSkin> old = std::exchange(skinner->skin, skin);
+    if (old)
+        old->skinnerCount--;
     if (skin)
         skin->skinnerCount++;
-    skinner->skin = skin;
+    ZDRSetIsInScenesOf(skinner, old, false);
+    ZDRSetIsInScenesOf(skinner, skin, true);
     skinner->boxesChangeCount = skinner->bindChangeCount = 0;
 }
 
@@ -560,6 +562,14 @@ static HBRef<HBString> copyDescription(const HBObject*)
     return "<ZDRSkinner>"_hb;
 }
 
+// Geometries of their own don't keep two characters apart: the first one that is drawn prepares the
+// skin for both.
+static void setSceneID(HBObject* object, uint64_t sceneID, bool isIn)
+{
+    if (ZDRSkin* skin = static_cast<ZDRSkinner*>(object)->skin)
+        ZDRSetIsInScene(skin, sceneID, isIn);
+}
+
 static HBObject* searchByID(HBObject* object, HBObject* identifier)
 {
     auto skinner = static_cast<ZDRSkinner*>(object);
@@ -586,6 +596,7 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 
 static constexpr ZDRProtocolWords protocols{
     .copyInstanceVariables = copyInstanceVariables,
+    .setSceneID = setSceneID,
     .searchByID = searchByID,
     .initWithPropertyList = initWithPropertyList,
     .copyPropertyList = copyPropertyList,

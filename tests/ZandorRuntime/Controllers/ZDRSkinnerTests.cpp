@@ -64,6 +64,30 @@ TEST(ZDRSkinner, KeepsItsPoseWhileAnotherThreadHasTheSceneOfItsJoints)
     expectNear(bentVertex(character), {8, 0, 0});
 }
 
+TEST(ZDRSkinner, PreparesASkinOnceForTwoScenesThatShareNothingElse)
+{
+    Character character = makeStrip();
+    auto twin = ZDRNodeCreateCopy(character.node, false);
+    auto skeleton = ZDRNodeCreateCopy(character.skeleton, true);
+    ASSERT_TRUE(ZDRSkinnerTransposeSkeleton(ZDRNodeGetSkinner(twin), skeleton));
+    auto geometry = ZDRGeometryCreate();
+    ZDRGeometrySetMesh(geometry, ZDRGeometryGetMesh(character.node->geometry));
+    ZDRNodeSetGeometry(twin, geometry);
+    auto scene = makeScene({character.node, character.skeleton});
+    auto other = makeScene({twin, skeleton});
+    auto update = [](ZDRScene* scene, ZDRNode* node) {
+        ZDRSceneLock(scene);
+        EXPECT_TRUE(ZDRSkinnerUpdateCurrentMesh(ZDRNodeGetSkinner(node), node));
+        ZDRSceneUnlock(scene);
+    };
+    std::thread first(update, scene.get(), character.node.get());
+    std::thread second(update, other.get(), twin.get());
+    first.join();
+    second.join();
+    EXPECT_EQ(ZDRNodeGetPresentationMesh(twin), ZDRNodeGetPresentationMesh(character.node));
+    EXPECT_EQ(ZDRNodeGetPresentationMesh(twin), ZDRSkinGetMeshForGPU(character.skin));
+}
+
 TEST(ZDRSkinner, MovesItsJointsToACopyOfTheSkeleton)
 {
     Character character(oneVertex({1, 0, 0}), 3, {{{2, 1.f}}});
