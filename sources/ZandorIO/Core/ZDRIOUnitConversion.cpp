@@ -386,7 +386,7 @@ static void replaceJoint(ZDRNode* root, ZDRNode* turned)
 {
     ZDRNodeApplyHierarchy(root, [&](ZDRNode* node) {
         ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
-        const HBArray* joints = skinner ? ZDRSkinnerGetJoints(skinner) : nullptr;
+        auto joints = skinner ? ZDRSkinnerGetJoints(skinner) : nullptr;
         if (joints && joints->contains(root)) {
             auto replaced = HBMutableArrayCreate();
             for (HBObject* joint : *joints)

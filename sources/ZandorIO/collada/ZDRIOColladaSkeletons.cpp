@@ -125,8 +125,8 @@ static ZDRNode* findJoint(const std::string& name, const ZDRIOColladaSkinnedNode
     return joint;
 }
 
-// What joints that aren't there follow. Skinners keep their joints: with a node above their own
-// among them, neither would ever go.
+// What joints that aren't there follow. Skinners keep their joints, but not those above their own
+// node.
 static ZDRNode* findStandIn(ZDRNode* skeleton, ZDRNode* skinned)
 {
     if (!ZDRNodeHasChildNode(skeleton, skinned))

@@ -79,7 +79,7 @@ int64_t VORSkinner::countOfJoints() const
 {
     auto skinner = skinnerRef();
     ZDREntityLockScene lock(skinner);
-    const HBArray* joints = ZDRSkinnerGetJoints(skinner);
+    auto joints = ZDRSkinnerGetJoints(skinner);
     return joints ? joints->count() : 0;
 }
 
@@ -87,7 +87,7 @@ HBRef<VORNode> VORSkinner::objectInJointsAtIndex(int64_t index) const
 {
     auto skinner = skinnerRef();
     ZDREntityLockScene lock(skinner);
-    const HBArray* joints = ZDRSkinnerGetJoints(skinner);
+    auto joints = ZDRSkinnerGetJoints(skinner);
     return VORNode::nodeWithNodeRef(joints ? joints->at<ZDRNode>(index) : nullptr);
 }
 

@@ -47,9 +47,16 @@ void ZDRSkinnerSetSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton)
     skinner->skeleton = skeleton;
 }
 
-HBArray* ZDRSkinnerGetJoints(const ZDRSkinner* skinner)
+HBRef<HBArray> ZDRSkinnerGetJoints(const ZDRSkinner* skinner)
 {
-    return skinner->joints;
+    if (skinner->jointsAbove.empty())
+        return skinner->joints;
+    auto joints = HBArrayCreateMutableCopy(skinner->joints);
+    for (const auto& [index, above] : skinner->jointsAbove) {
+        if (auto joint = above.get())
+            joints->replace(index, joint);
+    }
+    return joints;
 }
 
 void ZDRSkinnerSetJoints(ZDRSkinner* skinner, HBArray* joints)
@@ -57,10 +64,50 @@ void ZDRSkinnerSetJoints(ZDRSkinner* skinner, HBArray* joints)
     if (skinner->joints == joints)
         return;
     skinner->joints = joints;
+    skinner->jointsAbove.clear();
     skinner->jointMatrices.clear();
     if (joints) {
         for (ZDRNode* joint : HBEach<ZDRNode>(joints))
             ZDRNodeSetIsJoint(joint, true);
+    }
+}
+
+static bool hasLostJoints(const ZDRSkinner* skinner)
+{
+    return std::ranges::any_of(
+        skinner->jointsAbove, [](const auto& above) { return !above.joint.get(); });
+}
+
+static void keepAllJoints(ZDRSkinner* skinner)
+{
+    auto joints = ZDRSkinnerGetJoints(skinner); // from here on none can go
+    if (hasLostJoints(skinner))
+        return;
+    skinner->joints = joints;
+    skinner->jointsAbove.clear();
+}
+
+// A joint and a skinner below it that keep each other would never go.
+static void letGoOfJointsAbove(ZDRSkinner* skinner, ZDRNode* node)
+{
+    if (std::ranges::any_of(skinner->jointsAbove, [node](const auto& above) {
+            auto joint = above.joint.get();
+            return joint && !ZDRNodeHasChildNode(joint, node);
+        }))
+        keepAllJoints(skinner);
+    HBRef<HBArray> kept = skinner->joints; // until the way up is done
+    for (ZDRNode* above = node; above && skinner->joints; above = above->parent) {
+        if (!ZDRNodeIsJoint(above))
+            continue;
+        int64_t index;
+        while ((index = skinner->joints->indexOfIdentical(above)) >= 0) {
+            auto joints = HBArrayCreateMutableCopy(skinner->joints);
+            auto standIn = ZDRNodeCreate();
+            ZDRNodeSetName(standIn, ZDRNodeGetName(above));
+            joints->replace(index, standIn);
+            skinner->joints = joints;
+            skinner->jointsAbove.push_back({index, above});
+        }
     }
 }
 
@@ -86,8 +133,8 @@ bool ZDRSkinnerTransposeSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton)
     if (!old || !findJointsInClone(old, skeleton, &pairs))
         return false;
     auto joints = HBMutableArrayCreate();
-    if (skinner->joints) {
-        for (HBObject* joint : *skinner->joints) {
+    if (auto current = ZDRSkinnerGetJoints(skinner)) {
+        for (HBObject* joint : *current) {
             ZDRNode* clone = pairs.get(joint);
             if (!clone) {
                 ZDRLogWarn("ZDRSkinnerTransposeSkeleton - unable to transpose every joints");
@@ -104,7 +151,8 @@ bool ZDRSkinnerTransposeSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton)
 bool ZDRSkinnerTransposeSkeletonUsingNodeNames(ZDRSkinner* skinner, ZDRNode* skeleton)
 {
     auto joints = HBMutableArrayCreate();
-    for (ZDRNode* joint : HBEach<ZDRNode>(skinner->joints)) {
+    auto current = ZDRSkinnerGetJoints(skinner);
+    for (ZDRNode* joint : HBEach<ZDRNode>(current)) {
         const HBString* name = ZDRNodeGetName(joint);
         ZDRNode* found = name ? ZDRNodeGetNodeWithName(skeleton, name) : nullptr;
         if (!found) {
@@ -203,13 +251,16 @@ static void updateBindMatrices(ZDRSkinner* skinner)
 namespace {
 
 // A character may have moved to another scene without its skeleton. A frame doesn't wait for that
-// scene: when another thread has it, the character stays as it is.
+// scene: when another thread has it, the character stays as it is. It does so, too, when a joint
+// has gone.
 class JointsLock {
 public:
     JointsLock(const ZDRSkinner* skinner, const ZDRNode* node)
+        : joints(ZDRSkinnerGetJoints(skinner))
+        , isOpen(!hasLostJoints(skinner))
     {
-        auto joint = static_cast<ZDRNode*>(skinner->joints->at(0));
-        if (!joint || ZDRGetSceneID(joint) == ZDRGetSceneID(node))
+        auto joint = static_cast<ZDRNode*>(joints->at(0));
+        if (!isOpen || !joint || ZDRGetSceneID(joint) == ZDRGetSceneID(node))
             return;
         scene = ZDRGetScene(joint);
         isOpen = !scene || ZDRSceneTryLock(scene);
@@ -222,7 +273,8 @@ public:
     JointsLock(const JointsLock&) = delete;
     JointsLock& operator=(const JointsLock&) = delete;
 
-    bool isOpen = true;
+    const HBRef<HBArray> joints;
+    bool isOpen;
 
 private:
     HBRef<ZDRScene> scene;
@@ -242,7 +294,7 @@ static bool updatePose(ZDRSkinner* skinner, ZDRNode* node)
     if (!lock.isOpen || !ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &toNode))
         return hasPose;
     skinner->jointMatrices.resize(count);
-    const HBArray* joints = skinner->joints;
+    const HBArray* joints = lock.joints;
     bool hasMoved = !hasPose;
     ZDRMatrix4x4 whole; // clearing one for each joint would take half of the time
     for (size_t i = 0; i < count; i++) {
@@ -311,14 +363,16 @@ static bool update(ZDRSkinner* skinner, ZDRNode* node)
 
 bool ZDRSkinnerUpdateCurrentMesh(ZDRSkinner* skinner, ZDRNode* node)
 {
-    return update(skinner, node);
+    bool isShown = update(skinner, node);
+    letGoOfJointsAbove(skinner, node);
+    return isShown;
 }
 
 void ZDRSkinnerMakeCurrentMesh(ZDRSkinner* skinner, ZDRNode* node)
 {
     if (!node->geometry && skinner->skin && skinner->skin->baseGeometry)
         ZDRNodeSetGeometry(node, skinner->skin->baseGeometry);
-    update(skinner, node);
+    ZDRSkinnerUpdateCurrentMesh(skinner, node);
 }
 
 ZDRMesh* ZDRSkinnerGetSkinnedMesh(ZDRSkinner* skinner, ZDRNode* node)
@@ -428,7 +482,7 @@ void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box)
     for (size_t i = 0; i < jointBoxes.size(); i++) {
         if (isEmpty(jointBoxes[i]))
             continue;
-        auto joint = static_cast<ZDRNode*>(skinner->joints->at(int64_t(i)));
+        auto joint = static_cast<ZDRNode*>(lock.joints->at(int64_t(i)));
         ZDRMatrix4x4 matrix;
         ZDRMatrix4x4Mult(ZDRNodeGetWorldMatrix(joint), toNode, &matrix);
         ZDRAABB moved;
@@ -460,9 +514,10 @@ static ZDRNode* commonAncestorOf(const HBArray* joints)
 static HBRef<ZDRNode> archivedSkeletonOf(const ZDRSkinner* skinner)
 {
     auto skeleton = ZDRSkinnerGetSkeleton(skinner);
-    if (skeleton || !skinner->joints || !skinner->joints->count())
+    auto joints = ZDRSkinnerGetJoints(skinner);
+    if (skeleton || !joints || !joints->count())
         return skeleton;
-    return commonAncestorOf(skinner->joints);
+    return commonAncestorOf(joints);
 }
 
 static HBRef<HBObject> copyPropertyList(
@@ -474,9 +529,10 @@ static HBRef<HBObject> copyPropertyList(
         list = HBMutableDictionaryCreate();
     int64_t skeletonID = ZDRLibraryGetEntryID(library, archivedSkeletonOf(skinner).get());
     bool isComplete = skeletonID && skinner->skin && ZDRLibraryGetEntryID(library, skinner->skin);
+    auto joints = ZDRSkinnerGetJoints(skinner);
     auto jointIDs = HBMutableArrayCreate();
-    for (int64_t i = 0; skinner->joints && i < skinner->joints->count(); i++) {
-        int64_t jointID = ZDRLibraryGetEntryID(library, skinner->joints->at(i));
+    for (int64_t i = 0; joints && i < joints->count(); i++) {
+        int64_t jointID = ZDRLibraryGetEntryID(library, joints->at(i));
         isComplete &= jointID != 0;
         jointIDs->append(HBNumberCreate(int32_t(jointID)));
     }
@@ -544,8 +600,9 @@ static void fillLibrary(HBObject* object, ZDRLibrary* library, HBDictionary* opt
         ZDRLibraryAddEntry(library, skinner->skin);
         ZDRFillLibraryForSerialization(skinner->skin, library, options);
     }
-    for (int64_t i = 0; skinner->joints && i < skinner->joints->count(); i++)
-        ZDRLibraryAddEntry(library, skinner->joints->at(i));
+    auto joints = ZDRSkinnerGetJoints(skinner);
+    for (int64_t i = 0; joints && i < joints->count(); i++)
+        ZDRLibraryAddEntry(library, joints->at(i));
     if (auto skeleton = archivedSkeletonOf(skinner))
         ZDRLibraryAddEntry(library, skeleton);
 }
@@ -584,11 +641,12 @@ static HBRef<HBArray> copyInstanceVariables(HBObject* object)
     auto skinner = static_cast<ZDRSkinner*>(object);
     auto attributes = ZDREntityGetAttributes(skinner);
     auto skeleton = ZDRSkinnerGetSkeleton(skinner);
+    auto joints = ZDRSkinnerGetJoints(skinner);
     return ZDRInstanceVariablesCreate({
         {"attributes"_hb, kZDRBaseTypePtr, attributes.get(), kZDRTypeSemanticObject, attributes},
         {"skin"_hb, kZDRBaseTypePtr, &skinner->skin, kZDRTypeSemanticObjectSlot},
         {"skeleton"_hb, kZDRBaseTypePtr, skeleton.get(), kZDRTypeSemanticObject, skeleton},
-        {"joints"_hb, kZDRBaseTypePtr, &skinner->joints, kZDRTypeSemanticObjectSlot},
+        {"joints"_hb, kZDRBaseTypePtr, joints.get(), kZDRTypeSemanticObject, joints},
         {"forceSoftwareRendering"_hb, kZDRBaseTypeBool, &skinner->forcesSoftwareRendering},
         {"skinnedMesh"_hb, kZDRBaseTypePtr, &skinner->bentMesh, kZDRTypeSemanticObjectSlot},
     });
@@ -636,6 +694,8 @@ HBRef<ZDRSkinner> ZDRSkinnerCreateCopy(ZDRSkinner* skinner)
     copy->skeleton = skinner->skeleton;
     if (skinner->joints)
         copy->joints = HBArrayCreateMutableCopy(skinner->joints);
+    copy->jointsAbove = skinner->jointsAbove;
+    keepAllJoints(copy);
     ZDREntityCopyTo(skinner, copy);
     return copy;
 }

@@ -22,7 +22,16 @@ struct ZDRSkinner : ZDREntity {
 
     HBRef<ZDRSkin> skin;
     HBWeak<ZDRNode> skeleton; // the root of the joints. It may be above the skinner's own node
-    HBRef<HBArray> joints;    // of ZDRNode, in the skin's order
+
+    // Of ZDRNode, in the skin's order. Joints above the skinner's own node keep it and are not kept
+    // by it: empty nodes with their names have their places.
+    HBRef<HBArray> joints;
+    struct JointAbove {
+        int64_t index;
+        HBWeak<ZDRNode> joint;
+    };
+    std::vector<JointAbove> jointsAbove;
+
     bool forcesSoftwareRendering = false;
     bool isMorphed = false; // the node has a morpher
 
@@ -56,7 +65,7 @@ ZDRSkin* ZDRSkinnerGetSkin(const ZDRSkinner* skinner);
 void ZDRSkinnerSetSkin(ZDRSkinner* skinner, ZDRSkin* skin);
 HBRef<ZDRNode> ZDRSkinnerGetSkeleton(const ZDRSkinner* skinner);
 void ZDRSkinnerSetSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton);
-HBArray* ZDRSkinnerGetJoints(const ZDRSkinner* skinner);
+HBRef<HBArray> ZDRSkinnerGetJoints(const ZDRSkinner* skinner);
 void ZDRSkinnerSetJoints(ZDRSkinner* skinner, HBArray* joints);
 
 // Move the joints to another skeleton: one built in the same way, or one whose nodes have the same

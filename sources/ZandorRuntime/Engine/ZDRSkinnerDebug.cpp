@@ -5,8 +5,9 @@
 void ZDRSkinnerDrawDebug(ZDRSkinner* skinner, ZDRDebugInfos* debugInfos, ZDRNode*)
 {
     auto boxes = ZDRSkinnerGetJointBoxes(skinner);
+    auto joints = ZDRSkinnerGetJoints(skinner);
     for (size_t i = 0; i < boxes.size(); i++) {
-        auto joint = static_cast<ZDRNode*>(skinner->joints->at(int64_t(i)));
+        auto joint = static_cast<ZDRNode*>(joints->at(int64_t(i)));
         if (boxes[i].halfExtents.x >= 0)
             ZDRDebugInfosDrawBox(debugInfos, boxes[i], &ZDRNodeGetWorldMatrix(joint), {1, 0, 0, 1});
     }

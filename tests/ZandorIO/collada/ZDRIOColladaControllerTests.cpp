@@ -89,6 +89,28 @@ TEST(ZDRIOColladaSkins, FollowTheirJointsWhereverTheseAre)
     }
 }
 
+TEST(ZDRIOColladaSkins, GoWithTheirSceneAlsoBelowTheirJoints)
+{
+    std::string nodes = kSkeleton;
+    nodes.insert(nodes.find("<translate>0 1 0</translate>") + 28, makeBody("s"));
+    auto scene =
+        loadText(colladaDocument(makeLibraries(makeSkin(kInfluences, kNames)), nodes)).scene;
+    ASSERT_TRUE(scene);
+    TemporaryFolder folder;
+    ASSERT_TRUE(save(scene, folder / "legs.zdr"));
+    for (bool isArchived : {false, true}) {
+        if (isArchived)
+            scene = loadFile(folder / "legs.zdr").scene;
+        ASSERT_TRUE(scene);
+        HBRef<ZDRNode> body = findNode(scene, "body");
+        EXPECT_LT(ZDRVector3Length(cornerOf(body) - ZDRVector3{0, 1, 0}), 1e-6);
+        HBWeak<ZDRNode> rest = body;
+        body = nullptr;
+        scene = nullptr;
+        EXPECT_FALSE(rest.get()) << isArchived;
+    }
+}
+
 TEST(ZDRIOColladaSkins, HangOnTheSkeletonWhereAJointIsMissing)
 {
     auto skin = makeSkin(kInfluences, "<Name_array id=\"jn\" count=\"2\">hip tail</Name_array>");

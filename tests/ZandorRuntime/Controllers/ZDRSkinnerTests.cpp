@@ -111,6 +111,63 @@ TEST(ZDRSkinner, MovesItsJointsToACopyOfTheSkeleton)
     expectNear(bentVertex(character), {1, 0, 0});
 }
 
+TEST(ZDRSkinner, GoesWithTheJointsAboveItsNode)
+{
+    HBWeak<ZDRNode> joint;
+    HBRef<ZDRNode> node;
+    for (bool isKept : {false, true}) {
+        Character character(oneVertex({1, 0, 0}), 3, {{{0, 1.f}}});
+        joint = character.joints[0];
+        ZDRNodeSetName(character.joints[0], "hip"_hb);
+        ZDRNodeSetName(character.joints[1], "knee"_hb);
+        ZDRNodeSetName(character.joints[2], "foot"_hb);
+        ZDRNodeAddChildNode(character.joints[1], character.node);
+        for (double x : {0, 2}) {
+            moveTo(character.joints[1], {x, 0, 0});
+            EXPECT_TRUE(ZDRSkinnerUpdateCurrentMesh(character.skinner, character.node));
+            expectNear(bentVertex(character), {1 - x, 0, 0});
+        }
+        auto joints = ZDRSkinnerGetJoints(character.skinner);
+        for (int i : {0, 1, 2})
+            EXPECT_EQ(joints->at(i), character.joints[size_t(i)]);
+        node = isKept ? character.node : nullptr;
+    }
+    EXPECT_FALSE(joint.get());
+
+    // What is left keeps its pose, and finds its place in another skeleton.
+    ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
+    auto xOfVertex = [&] {
+        ZDRMesh* bent = ZDRSkinnerGetSkinnedMesh(skinner, node);
+        return ZDRVertexReader(ZDRMeshGetVertices(bent)).vector3(0).x;
+    };
+    EXPECT_TRUE(ZDRSkinnerUpdateCurrentMesh(skinner, node));
+    EXPECT_EQ(xOfVertex(), -1);
+    auto hip = ZDRNodeCreate(), knee = ZDRNodeCreate(), foot = ZDRNodeCreate();
+    ZDRNodeSetName(hip, "hip"_hb);
+    ZDRNodeSetName(knee, "knee"_hb);
+    ZDRNodeSetName(foot, "foot"_hb);
+    ZDRNodeAddChildNode(hip, knee);
+    ZDRNodeAddChildNode(knee, foot);
+    ASSERT_TRUE(ZDRSkinnerTransposeSkeletonUsingNodeNames(skinner, hip));
+    moveTo(hip, {5, 0, 0});
+    EXPECT_EQ(xOfVertex(), 6);
+}
+
+TEST(ZDRSkinner, KeepsAJointThatItsNodeHasLeft)
+{
+    Character character(oneVertex({1, 0, 0}), 1, {{{0, 1.f}}});
+    ZDRNodeAddChildNode(character.joints[0], character.node);
+    ZDRSkinnerUpdateCurrentMesh(character.skinner, character.node);
+    ZDRNodeRemoveFromParentNode(character.node);
+    ZDRSkinnerUpdateCurrentMesh(character.skinner, character.node);
+    HBWeak<ZDRNode> joint = character.joints[0];
+    character.joints.clear();
+    character.skeleton = nullptr;
+    ASSERT_TRUE(joint.get());
+    moveTo(joint.get(), {5, 0, 0});
+    expectNear(bentVertex(character), {6, 0, 0});
+}
+
 TEST(ZDRSkinner, StaysAtRestUntilThereIsAPose)
 {
     Character character(oneVertex({1, 0, 0}), 1, {{{0, 1.f}}});
