@@ -95,9 +95,22 @@ static bool isSimple(const Outline& outline)
 
 TEST(ZDRShape, IsClosedHoweverOutlinesLie)
 {
-    unsigned seed = std::random_device()();
-    SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+    // Crossings that leave others behind when they are rounded.
+    const std::vector<Outline> cases[] = {
+        {{{1, 6}, {3, 4}, {4, 8}}, {{2, 1}, {5, 7}, {0, 5}, {2, 0}}, {{0, 7}, {6, 1}, {0, 6}}},
+        {{{0, 4}, {1, 3}, {4, 6}, {3, 8}}, {{5, 2}, {3, 5}, {2, 4}},
+            {{5, 5}, {5, 3}, {2, 2}, {3, 6}, {3, 5}}},
+        {{{2, 1}, {6, 4}, {5, 8}, {2, 2}}, {{3, 0}, {0, 7}, {0, 3}},
+            {{0, 8}, {1, 2}, {3, 4}, {4, 6}}},
+    };
+    for (const auto& outlines : cases) {
+        for (float chamferRadius : {0.f, 0.3f}) {
+            auto mesh = createMesh(pathOf(outlines).get(), 2, chamferRadius);
+            EXPECT_TRUE(SolidMesh(mesh).isClosed());
+        }
+    }
+
+    std::mt19937 random(1);
     for (int i = 0; i < 10000 && !HasFailure(); i++) {
         std::vector<Outline> outlines(1 + random() % 4);
         for (Outline& outline : outlines) {

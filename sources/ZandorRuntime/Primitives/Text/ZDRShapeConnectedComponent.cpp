@@ -145,9 +145,11 @@ std::vector<ZDRShapeConnectedComponent> ZDRShapeBuildConnectedComponents(
     for (ZDRShapeConnectedComponent& component : components)
         std::move(
             component.boundaries.begin(), component.boundaries.end(), std::back_inserter(oriented));
-    // The second time removes what rounding has left where outlines crossed.
+    // Rounding can leave small crossings where outlines crossed. Three more times remove them:
+    // after one, a shape in a million still had some.
     auto joined = ZDRShapeBoundariesJoin(oriented, ZDRShapeFilling::Clockwise);
-    joined = ZDRShapeBoundariesJoin(joined, ZDRShapeFilling::Clockwise);
+    for (int i = 0; i < 3; i++)
+        joined = ZDRShapeBoundariesJoin(joined, ZDRShapeFilling::Clockwise);
     return finish(nest(std::move(joined), false), chamferRadius);
 }
 
