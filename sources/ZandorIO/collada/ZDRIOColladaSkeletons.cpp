@@ -125,15 +125,15 @@ static ZDRNode* findJoint(const std::string& name, const ZDRIOColladaSkinnedNode
     return joint;
 }
 
-// What joints that aren't there follow. Skinners keep their joints, but not those above their own
-// node.
+// What joints that aren't there follow. A skinner doesn't keep nodes above its own, and such a one
+// goes when an application takes over its children: then the character would stand still.
 static ZDRNode* findStandIn(ZDRNode* skeleton, ZDRNode* skinned)
 {
     if (!ZDRNodeHasChildNode(skeleton, skinned))
         return skeleton;
     auto node = ZDRNodeCreate();
     ZDRNodeAddChildNode(skeleton, node);
-    return node; // its parent keeps it
+    return node;
 }
 
 void ZDRIO_COLLADA_FinalizeSkinners(ZDRNode* root, ZDRIOColladaImport& import)

@@ -160,6 +160,17 @@ struct FrameCounter : VORSceneRendererDelegate {
     }
 };
 
+// White to the right of this many sixteenths of a pixel from the middle.
+static HBRef<VORScene> makeEdge(double sixteenths)
+{
+    auto scene = VORScene::scene();
+    auto white = plane({1, 1, 1, 1}, {8, 40, 1});
+    white->setPosition({sixteenths / 16 + 8, 0, 0});
+    scene->rootNode()->addChildNode(white);
+    scene->rootNode()->addChildNode(makeEye(32));
+    return scene;
+}
+
 // One unit is a pixel. The left edge of a white plane lies in column 32.
 TEST_P(VORRenderers, RefineEdgesToTheCoverageOfEachPixel)
 {
@@ -169,11 +180,7 @@ TEST_P(VORRenderers, RefineEdgesToTheCoverageOfEachPixel)
     };
     for (auto [edge, plain, refined] :
         {Case{1, 255, 227}, {5, 255, 176}, {9, 0, 120}, {13, 0, 63}}) {
-        auto scene = VORScene::scene();
-        auto white = plane({1, 1, 1, 1}, {8, 40, 1});
-        white->setPosition({edge / 16 + 8, 0, 0});
-        scene->rootNode()->addChildNode(white);
-        scene->rootNode()->addChildNode(makeEye(32));
+        auto scene = makeEdge(edge);
         auto renderer = makeRenderer(scene);
         auto counter = HBCreate<FrameCounter>();
         renderer->setDelegate(counter);
@@ -199,11 +206,7 @@ TEST_P(VORRenderers, RefineEdgesToTheCoverageOfEachPixel)
 // As views do while nothing moves.
 TEST_P(VORRenderers, RefineFrameByFrame)
 {
-    auto scene = VORScene::scene();
-    auto white = plane({1, 1, 1, 1}, {8, 40, 1});
-    white->setPosition({9 / 16. + 8, 0, 0});
-    scene->rootNode()->addChildNode(white);
-    scene->rootNode()->addChildNode(makeEye(32));
+    auto scene = makeEdge(9);
     auto renderer = makeRenderer(scene);
     auto counter = HBCreate<FrameCounter>();
     renderer->setDelegate(counter);
