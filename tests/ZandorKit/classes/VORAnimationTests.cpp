@@ -100,11 +100,11 @@ TEST_F(VORAnimations, ZoomFromTheSixtyDegreesOfANewCamera)
         auto camera = VORCamera::camera();
         ZDRNodeSetCamera(node, camera->cameraRef().get());
         VORTransaction::begin();
-        VORTransaction::setAnimationDuration(1);
+        VORTransaction::setAnimationDuration(1000);
         (camera->*setFov)(90);
         VORTransaction::commit();
         flush();
-        for (auto [time, expected] : {std::pair(0, 60), {1, 90}}) {
+        for (auto [time, expected] : {std::pair(0, 60), {1000, 90}}) {
             frame(start + time);
             auto shown = camera->presentationCamera();
             EXPECT_NEAR(shown->xFov() + shown->yFov(), expected, 1); // it began before the flush
