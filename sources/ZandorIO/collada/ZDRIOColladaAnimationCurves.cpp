@@ -437,9 +437,10 @@ HBRef<ZDRKeyframeController> ZDRIO_COLLADA_CreateSampledController(
         return nullptr;
     Sampler sampler{array, std::move(players), kMaximumSamplesOfAll - import.sampleCount - count};
     sampler.samples.reserve(count);
-    for (size_t i = 0; i < count; i++)
-        sampler.add(sampler.sampleAt(count > 1 ? double(i) * duration / double(count - 1) : 0),
-            kMaximumHalvings);
+    for (size_t i = 0; i < count; i++) { // the last one exactly at the end, where a step may be
+        double part = count > 1 ? double(i) / double(count - 1) : 0;
+        sampler.add(sampler.sampleAt(part * duration), kMaximumHalvings);
+    }
     import.sampleCount += sampler.samples.size();
     return sampler.createController();
 }

@@ -66,6 +66,7 @@ TEST(ZDRIOColladaAnimations, MoveNodesAsTheirElementsSay)
         {"<rotate sid=\"a\">0 0 -2 0</rotate><scale>1 2 1</scale>", {{"a.ANGLE", to90}}, {1, 0, 0},
             1, {0, -1, 0}},
         {kQuarter, {{"a.ANGLE", to90}}, {1, 0, 0}, 1, {3, -1, 0}},
+        {kQuarter, {{"a.ANGLE", {{0, 5.9}, {0, 90}, "STEP STEP "}}}, {1, 0, 0}, 7, {3, -1, 0}},
         {"<translate sid=\"a\">0 0 0</translate>", {{"a.X", eased}}, {}, 0.25, {0.81, 0, 0}, 0.05},
         {"<rotate>0 0 1 90</rotate><scale sid=\"a\">-1 1 1</scale>", {{"a.Y", {{0, 1}, {1, 3}}}},
             {1, 1, 0}, 1, {-3, -1, 0}},
