@@ -44,7 +44,7 @@ TEST(ZDRIOObj, GivesEachMaterialOfAGroupItsElement)
     LogLines log;
     auto geometry = load(folder,
         "mtllib the colours.mtl\n" + kSquare
-            + "usemtl a\ng one\nf 1 2 3\nusemtl b b\nf 1 3 4\ng two\nf 1 2 4");
+            + "usemtl a\nusemap off\ng one\nf 1 2 3\nusemtl b b\nf 1 3 4\ng two\nf 1 2 4");
     ASSERT_TRUE(geometry);
     std::string found;
     ZDRMesh* mesh = ZDRGeometryGetMesh(geometry);

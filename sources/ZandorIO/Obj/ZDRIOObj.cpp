@@ -164,9 +164,9 @@ bool Reader::read(const HBData* data)
             runs.push_back(run);
         } else if (word[0] == 'o') {
             objectName = text.readRest();
-        } else if (word[0] == 'm') {
+        } else if (word == "mtllib") { // "mg" and "maplib" are others
             materials.readLibraries(ZDRIOObjWithoutBlanks(text.readRest()));
-        } else if (word[0] == 'u') {
+        } else if (word == "usemtl") { // "usemap" isn't
             run.material = numberOf(usedMaterials, ZDRIOObjWithoutBlanks(text.readRest()));
             runs.push_back(run);
         }
