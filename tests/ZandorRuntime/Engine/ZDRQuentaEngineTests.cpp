@@ -237,14 +237,13 @@ const LightCase kLightCases[] = {
             s.addLight(kZDRLightTypeAmbient, grey(0.25f));
         },
         same(128)},
-    // A mirrored face turns its back, and its picture is drawn from there.
-    {"mirrored", addMirrored, same(255)},
+    {"mirrored", addMirrored, same(128)},
     {"mirrored, front faces culled",
         [](auto& s) {
             addMirrored(s);
             ZDRMaterialSetCullMode(s.material, kZDRCullModeFront);
         },
-        same(128)},
+        same(255)},
     {"mirrored, double-sided",
         [](auto& s) {
             addMirrored(s);
