@@ -304,6 +304,37 @@ static void findLastOfPeer(benchmark::State& state)
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 
+// One parent takes all nodes, and gives them back last first.
+static void fillAndEmpty(benchmark::State& state)
+{
+    auto root = ZDRNodeCreate();
+    std::vector<HBRef<ZDRNode>> nodes;
+    for (int64_t i = 0; i < state.range(0); i++)
+        nodes.push_back(ZDRNodeCreate());
+    for (auto _ : state) {
+        for (ZDRNode* node : nodes)
+            ZDRNodeAddChildNode(root, node);
+        for (size_t i = nodes.size(); i--;)
+            ZDRNodeRemoveFromParentNode(nodes[i]);
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+
+static void fillAndEmptyPeer(benchmark::State& state)
+{
+    osg::ref_ptr<osg::Group> root = new osg::Group;
+    std::vector<osg::ref_ptr<osg::Node>> nodes;
+    for (int64_t i = 0; i < state.range(0); i++)
+        nodes.push_back(new osg::MatrixTransform);
+    for (auto _ : state) {
+        for (const auto& node : nodes)
+            root->addChild(node);
+        for (unsigned i = root->getNumChildren(); i--;)
+            root->removeChild(i);
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+
 int main(int count, char** arguments)
 {
     std::thread([] {}).join(); // from here on counts and locks are those of a threaded process
@@ -319,6 +350,7 @@ int main(int count, char** arguments)
         {"boxes", computeBoxes, computeBoxesOfPeer},
         {"walk", walk, walkPeer},
         {"find by name", findLast, findLastOfPeer},
+        {"fill and empty", fillAndEmpty, fillAndEmptyPeer},
     };
     benchmark::AddCustomContext("bytes per node", bytesPerNode<Ours>());
     benchmark::AddCustomContext("bytes per node, OpenSceneGraph", bytesPerNode<Theirs>());

@@ -205,7 +205,10 @@ bool VORNode::takeOut(VORNode* child)
     {
         std::unique_lock lock(treeMutex);
         auto& children = state<VORNodeReserved>().children;
-        auto place = std::ranges::find(children, kept);
+        // Many are taken out last first.
+        auto place = !children.empty() && children.back() == kept
+            ? children.end() - 1
+            : std::ranges::find(children, kept);
         if (place == children.end())
             return false;
         children.erase(place);

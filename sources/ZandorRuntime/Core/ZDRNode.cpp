@@ -294,10 +294,21 @@ int32_t ZDRNodeGetDepth(const ZDRNode* node)
     return depth;
 }
 
+static ZDRNode* lastChildOf(const ZDRNode* parent)
+{
+    return parent->firstChild ? parent->firstChild->previousSibling : nullptr;
+}
+
 // The reference that leads to the child after the previous one, or to the first child.
 static HBRef<ZDRNode>& linkAfter(ZDRNode* parent, ZDRNode* previous)
 {
     return previous ? previous->nextSibling : parent->firstChild;
+}
+
+// The child whose `previousSibling` is the one that the link follows. Null without children.
+static ZDRNode* childBehind(ZDRNode* parent, const HBRef<ZDRNode>& link)
+{
+    return link ? link : parent->firstChild;
 }
 
 // Takes the node out of the place that it had. Null, with nothing changed, when it is above its new
@@ -323,8 +334,9 @@ static void insert(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
     HBRef<ZDRNode>& link = linkAfter(parent, previous);
     child->nextSibling = std::move(link);
     link = std::move(taken);
-    if (!child->nextSibling)
-        parent->lastChild = child;
+    ZDRNode* next = childBehind(parent, child->nextSibling);
+    child->previousSibling = next->previousSibling;
+    next->previousSibling = child;
 
     child->parent = parent;
     ZDRNodeTransformDidChange(child);
@@ -340,14 +352,14 @@ static void insert(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
 void ZDRNodeAddChildNode(ZDRNode* parent, ZDRNode* child)
 {
     auto taken = takeForParent(parent, child);
-    insert(parent, std::move(taken), parent->lastChild);
+    insert(parent, std::move(taken), lastChildOf(parent));
 }
 
 void ZDRNodeInsertChildNodeAtIndex(ZDRNode* parent, ZDRNode* child, uint32_t index)
 {
     auto taken = takeForParent(parent, child);
     ZDRNode* previous = index ? ZDRNodeGetChildNodeAtIndex(parent, index - 1) : nullptr;
-    insert(parent, std::move(taken), index && !previous ? parent->lastChild : previous);
+    insert(parent, std::move(taken), index && !previous ? lastChildOf(parent) : previous);
 }
 
 void ZDRNodeInsertChildNodeAfterChild(ZDRNode* parent, ZDRNode* child, ZDRNode* previous)
@@ -362,14 +374,12 @@ void ZDRNodeRemoveFromParentNode(ZDRNode* node)
     if (!parent)
         return;
     assert(ZDRSceneIsOpenHere(ZDRGetSceneID(node)));
-    ZDRNode* previous = nullptr;
-    for (ZDRNode* child = parent->firstChild; child != node; child = child->nextSibling)
-        previous = child;
-    HBRef<ZDRNode>& link = linkAfter(parent, previous);
+    ZDRNode* previous = node->previousSibling;
+    HBRef<ZDRNode>& link = linkAfter(parent, parent->firstChild == node ? nullptr : previous);
     HBRef<ZDRNode> kept = std::move(link);
     link = std::move(node->nextSibling);
-    if (!link)
-        parent->lastChild = previous;
+    if (ZDRNode* next = childBehind(parent, link))
+        next->previousSibling = previous;
 
     forgetParent(node);
     ZDRNodeMarkBoxesDirty(parent, false);

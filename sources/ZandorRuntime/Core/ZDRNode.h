@@ -74,7 +74,7 @@ struct ZDRNode : ZDREntity {
         ZDRAABB box; // of the node and its descendants, or of a leaf, in its own space
     };
     std::unique_ptr<ZDRNodeLODTable, ZDRFreed> levelOfDetailTable; // null without levels
-    ZDRNode* lastChild = nullptr;                                  // not retained
+    ZDRNode* previousSibling = nullptr; // not retained; that of the first child is the last one
 
 protected:
     ZDRNode();
