@@ -32,12 +32,15 @@ static std::string translate(std::string_view word)
     return found != std::end(kWords) ? std::string(found->second) : lowercase(word);
 }
 
+// An ambient light has its colour in an <ambient>, too.
 static std::string findColorPath(daeElement* color)
 {
     static constexpr std::string_view kSlots[] = {
         "ambient", "diffuse", "specular", "emission", "transparent", "reflective"};
-    std::string slot = color->getParent() ? color->getParent()->getElementName() : "";
-    return std::ranges::find(kSlots, slot) != std::end(kSlots) ? slot + ".color" : "color";
+    auto slot = color->getParent(), owner = slot ? slot->getParent() : nullptr;
+    bool isOfLight = owner && owner->typeID() == domLight::domTechnique_common::ID();
+    std::string name = slot && !isOfLight ? slot->getElementName() : "";
+    return std::ranges::find(kSlots, name) != std::end(kSlots) ? name + ".color" : "color";
 }
 
 // Empty for an element that no property stands for.

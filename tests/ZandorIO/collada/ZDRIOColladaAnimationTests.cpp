@@ -302,7 +302,7 @@ TEST(ZDRIOColladaAnimations, MoveEverythingThatAnAddressStandsFor)
                           "<perspective><yfov sid=\"f\">40</yfov><znear>1</znear><zfar>9</zfar>"
                           "</perspective></technique_common></optics></camera></"
                           "library_cameras><library_lights><light id=\"lamp\">"
-                          "<technique_common><point><color sid=\"c\">0 0 0</color></point>"
+                          "<technique_common><ambient><color sid=\"c\">0 0 0</color></ambient>"
                           "</technique_common></light></library_lights>";
     std::string wheel = "<library_nodes>"
         + makeNode("wheel", "<translate sid=\"t\">0 0 0</translate>") + "</library_nodes>";
