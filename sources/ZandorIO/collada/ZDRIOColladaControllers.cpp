@@ -300,8 +300,10 @@ static std::vector<domNode*> findSkeletons(domInstance_controller* instance)
         auto node = resolve<domNode>(uri);
         if (node || resolve<domVisual_scene>(uri))
             found.push_back(node);
-        else
+        else if (uri.getElement())
             ZDRIOLogWarn("Could not find a skeleton for the URI %s", uri.str());
+        else
+            ZDRIOLogWarn("Could not find a node for the skeleton with the URI %s", uri.str());
     }
     return found;
 }

@@ -22,21 +22,21 @@ enum Kind : int {
     kOther = 8, // nothing that one part of a transform could hold
 };
 
-// Null, after an error line, unless the element has that many numbers.
-static std::vector<double> readNumbers(daeElement* element, size_t count)
+// None, after an error line, unless the element has that many numbers.
+static std::vector<double> readNumbers(daeElement* element, size_t count, const char* error)
 {
     auto numbers = getNumbers(element);
     if (numbers.size() == count)
         return numbers;
-    ZDRIOLogErr("Found a %s element without its %d numbers; please ensure the document has been "
-                "checked for consistency",
-        element->getElementName(), int64_t(count));
+    ZDRIOLogErr("%s", error);
     return {};
 }
 
 static Kind readTranslation(daeElement* element, ZDRTransforms* transforms)
 {
-    auto v = readNumbers(element, 3);
+    auto v = readNumbers(element, 3,
+        "Found a translate element without three associated floats; please ensure the document has "
+        "been checked for consistency");
     if (!v.empty())
         ZDRTransformsSetPosition(transforms, {v[0], v[1], v[2]});
     return kTranslation;
@@ -44,7 +44,9 @@ static Kind readTranslation(daeElement* element, ZDRTransforms* transforms)
 
 static Kind readRotation(daeElement* element, ZDRTransforms* transforms)
 {
-    auto v = readNumbers(element, 4);
+    auto v = readNumbers(element, 4,
+        "Found a Rotate element without the 4 required floats, please ensure the document has been "
+        "checked for coherency");
     if (v.empty())
         return kRotation;
     double angle = v[3] * std::numbers::pi / 180;
@@ -61,7 +63,9 @@ static Kind readRotation(daeElement* element, ZDRTransforms* transforms)
 
 static Kind readScale(daeElement* element, ZDRTransforms* transforms)
 {
-    auto v = readNumbers(element, 3);
+    auto v = readNumbers(element, 3,
+        "Found a scale element without three associated floats; please ensure the document has "
+        "been checked for consistency");
     if (!v.empty() && (v[0] != 1 || v[1] != 1 || v[2] != 1))
         ZDRTransformsSetScale(transforms, {v[0], v[1], v[2]});
     return kScale;
@@ -69,7 +73,8 @@ static Kind readScale(daeElement* element, ZDRTransforms* transforms)
 
 static Kind readMatrix(daeElement* element, ZDRTransforms* transforms)
 {
-    if (readNumbers(element, 16).empty())
+    if (readNumbers(element, 16, "Found a matrix element without its 16 floats, ignoring it")
+            .empty())
         return kMatrix;
     ZDRMatrix4x4 matrix;
     ZDRIO_COLLADA_FillZDRMatrices4x4WithListOfFloats(
@@ -81,7 +86,7 @@ static Kind readMatrix(daeElement* element, ZDRTransforms* transforms)
 
 static Kind readLookAt(daeElement* element, ZDRTransforms* transforms)
 {
-    auto v = readNumbers(element, 9);
+    auto v = readNumbers(element, 9, "Found a lookat element without its 9 floats, ignoring it");
     if (v.empty())
         return kOther;
     ZDRVector3 eye{v[0], v[1], v[2]}, target{v[3], v[4], v[5]}, up{v[6], v[7], v[8]}, side;
