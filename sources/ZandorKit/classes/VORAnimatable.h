@@ -25,7 +25,7 @@ struct VORAnimationTarget {
 struct VORAnimatable : VORObject {
     static constexpr VORClass& kClass = kVORAnimatableClass;
 
-    HBRef<VORScene> scene() const; // null when the object is in none
+    HBRef<VORScene> scene() const; // as of the last flush; null when the object is in none
     bool isPresentationInstance() const;
     virtual HBRef<VORAnimatable> presentationInstance() const;
 

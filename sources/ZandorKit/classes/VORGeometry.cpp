@@ -160,11 +160,16 @@ std::vector<HBRef<VORMaterial>>& VORGeometry::materialList() const
 
 HBArrayOf<VORMaterial> VORGeometry::materials() const
 {
-    if (!isPresentationInstance())
-        return HBArrayOf<VORMaterial>(materialList());
+    auto& known = state<VORGeometryReserved>().materials;
+    if (known && !isPresentationInstance())
+        return HBArrayOf<VORMaterial>(*known);
     auto shown = materialsOf(geometryRef());
-    for (auto& material : shown)
-        material = material->presentationMaterial();
+    if (isPresentationInstance()) {
+        for (auto& material : shown)
+            material = material->presentationMaterial();
+    } else if (!shown.empty()) { // a flush may still fill that of a flattened clone
+        known = shown;
+    }
     return HBArrayOf<VORMaterial>(shown);
 }
 

@@ -62,7 +62,8 @@ struct VORNode : VOREntity {
     HBRef<VORAnimatable> presentationInstance() const override;
 
     // Copies share light, camera and geometry. copy() leaves out the children, clone() takes them
-    // along, and flattenedClone() merges all they draw into one geometry.
+    // along, and flattenedClone() merges all they draw into one geometry, which within a
+    // transaction comes with its end.
     HBRef<VORNode> copy() const { return VORCopy(this); }
     HBRef<VORNode> clone() const;
     HBRef<VORNode> flattenedClone() const;

@@ -104,5 +104,6 @@ HBRef<VORNode> VORNode::flattenedClone() const
     clone->setGeometry(geometry);
     clone->post<VORNode>(
         kVORNodeFlatten, HBArrayCreate({coreObject().get(), geometry->coreObject().get()}).get());
+    VORTransaction::flush();
     return clone;
 }

@@ -60,14 +60,29 @@ void VORObject::setValue(const VORBoxed& value, const HBRef<HBString>& key)
         VORKitLogErr("can't set %@ of %@ to %@", key, this, value.object);
 }
 
+[[noreturn]] static void throwUndefinedKey(const VORObject* object, const HBString* key)
+{
+    throw HBException(
+        "undefined key"_hb, HBStringCreateWithFormat("%@ has no property %@", object, key));
+}
+
+// The next object on a path; null when there is none. Parts of plain values aren't reached.
+static HBRef<VORObject> nextOnPath(
+    const VORObject* object, const HBRef<HBString>& head, const HBRef<HBString>& keyPath)
+{
+    auto value = object->valueForKey(head);
+    auto next = HBCast<VORObject>(value);
+    if (value && !next)
+        throwUndefinedKey(object, keyPath);
+    return next;
+}
+
 HBRef<HBObject> VORObject::valueForKeyPath(const HBRef<HBString>& keyPath) const
 {
     HBRef<HBString> head, rest;
-    VORKitSplitKVCPath(keyPath, &head, &rest);
-    auto value = valueForKey(head);
-    if (!rest)
-        return value;
-    auto object = HBCast<VORObject>(value);
+    if (!VORKitSplitKVCPath(keyPath, &head, &rest))
+        return valueForKey(keyPath);
+    auto object = nextOnPath(this, head, keyPath);
     return object ? object->valueForKeyPath(rest) : nullptr;
 }
 
@@ -76,14 +91,8 @@ void VORObject::setValueForKeyPath(const VORBoxed& value, const HBRef<HBString>&
     HBRef<HBString> head, rest;
     if (!VORKitSplitKVCPath(keyPath, &head, &rest))
         setValue(value, keyPath);
-    else if (auto object = HBCast<VORObject>(valueForKey(head)))
+    else if (auto object = nextOnPath(this, head, keyPath))
         object->setValueForKeyPath(value, rest);
-}
-
-[[noreturn]] static void throwUndefinedKey(const VORObject* object, const HBString* key)
-{
-    throw HBException(
-        "undefined key"_hb, HBStringCreateWithFormat("%@ has no property %@", object, key));
 }
 
 HBRef<HBObject> VORObject::valueForUndefinedKey(const HBRef<HBString>& key) const

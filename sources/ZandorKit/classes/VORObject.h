@@ -31,7 +31,8 @@ struct VORObject : HBObject {
         return value;
     }
 
-    // Through the objects on the way: "geometry.name".
+    // Through the objects on the way: "geometry.name". Only animations reach parts of plain values:
+    // "position.x" throws an HBException here.
     virtual HBRef<HBObject> valueForKeyPath(const HBRef<HBString>& keyPath) const;
     virtual void setValueForKeyPath(const VORBoxed& value, const HBRef<HBString>& keyPath);
 

@@ -36,8 +36,9 @@ struct VORRenderer : VORObject, VORSceneRenderer {
     // For a GL context of the application: HGLContextWrapCurrent().
     static HBRef<VORRenderer> rendererWithContext(
         const HBRef<HGLContext>& context, const HBRef<HBDictionary>& options = nullptr);
-    // With a framebuffer of its own, in the given GL context or in a new one of the legacy profile.
-    // A core one is HGLContextCreate(HGLPixelFormatChoose(kHGLProfile3_2Core, 24, 8, 0)).
+    // With a framebuffer of its own, as large as the largest picture that will be asked for. It is
+    // in the given GL context or in a new one of the legacy profile. A core one is
+    // HGLContextCreate(HGLPixelFormatChoose(kHGLProfile3_2Core, 24, 8, 0)).
     static HBRef<VORRenderer> offscreenRendererWithSize(const ZDRVector2& size,
         const HBRef<HGLContext>& context = nullptr, const HBRef<HBDictionary>& options = nullptr);
 
@@ -47,8 +48,8 @@ struct VORRenderer : VORObject, VORSceneRenderer {
     void renderAtTime(double systemTime);
     // The same without a look at what has been committed.
     void drawInGLContext(const HBRef<HGLContext>& context);
-    // A frame with a transparent background, in that size. Null, after an error line, when it can't
-    // be drawn.
+    // A frame with a transparent background, in that size. Beyond a framebuffer of its own it stays
+    // empty, after an error line. Null, after another one, when it can't be drawn.
     HBRef<HGImage> copySnapshotWithSize(const ZDRVector2& size);
     // Within a frame: a tree with the transforms and the state that are set.
     void renderNode(const HBRef<VORNode>& node, const HBRef<HBDictionary>& options = nullptr);

@@ -27,8 +27,8 @@ struct VORShadable : VOREntity {
     static constexpr VORClass& kClass = kVORShadableClass;
 
     // Pieces of GLSL by entry point. The uniforms that they declare are properties from then on,
-    // which can be animated: material->setValue(0.5, "rain"_hb). A vec4 takes a VORVector4, also as
-    // a colour, and a sampler a VORMaterialProperty.
+    // which can be animated: material->setValue(0.5, "rain"_hb). A vec4 takes a VORVector4, not an
+    // HGColor, and a sampler a VORMaterialProperty.
     HBRef<HBDictionary> shaderModifiers() const;
     void setShaderModifiers(const HBRef<HBDictionary>& modifiers);
     HBArrayOf<HBString> shaderModifiersUniformNames() const;

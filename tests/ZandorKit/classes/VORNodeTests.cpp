@@ -1,5 +1,6 @@
 #include "NodeTrees.h"
 
+#include "Host/Base/HBException.h"
 #include "LogLines.h"
 #include "SceneRenderer.h"
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
@@ -76,6 +77,8 @@ TEST(VORNode, FollowsKeyPaths)
     a->setValueForKeyPath(0.5, "nodeNamed(d).opacity"_hb);
     EXPECT_EQ(d->opacity(), 0.5);
     EXPECT_TRUE(HBEqual(a->valueForKeyPath("children[1]"_hb), d));
+    EXPECT_THROW(a->valueForKeyPath("position.x"_hb), HBException);
+    EXPECT_THROW(a->setValueForKeyPath(1, "children[1].position.x"_hb), HBException);
 }
 
 TEST(VORNode, DescribesItself)
@@ -269,10 +272,16 @@ TEST(VORNode, BecomesOneGeometryWhenFlattened)
     auto root = makeNode("root"_hb);
     for (int i = 0; i < 3; i++) {
         auto cube = VORNode::nodeWithGeometry(makePublicCube());
+        cube->geometry()->setFirstMaterial(VORMaterial::material());
         cube->setPosition({10.0 * i, 0, 0});
         root->addChildNode(cube);
     }
     auto flat = root->flattenedClone();
+    EXPECT_EQ(flat->geometry()->materials().count(), 3);
+    VORTransaction::begin();
+    flat = root->flattenedClone();
+    EXPECT_EQ(flat->geometry()->materials().count(), 0);
+    VORTransaction::commit();
     for (int i : {0, 1}) { // at once, and when the runtime has it
         VORVector3 minimum, maximum;
         ASSERT_TRUE(flat->getBoundingBoxMin(&minimum, &maximum)) << i;
@@ -280,6 +289,7 @@ TEST(VORNode, BecomesOneGeometryWhenFlattened)
         expectNear(maximum, {20.5, 0.5, 0.5});
         VORTransaction::flush();
     }
+    EXPECT_EQ(flat->geometry()->materials().count(), 3);
     EXPECT_EQ(flat->presentationNode()->geometry()->coreObject(), flat->geometry()->coreObject());
 }
 
