@@ -438,7 +438,7 @@ static void appendMaterialsByName(std::initializer_list<daeElement*> inDocuments
         if (!material)
             material = ZDRMaterialCreate();
         ZDRGeometryAppendMaterialWithBindInfo(
-            geometry, material, ZDREffectCommonProfileBindInfoCreate().get());
+            geometry, material, ZDRIO_COLLADA_CreateBindInfo(group).get());
     }
 }
 

@@ -197,6 +197,8 @@ ZDRGeometry* ZDRIO_COLLADA_ReadGeometry(
     domGeometry* geometry, bool expectCached, ZDRIOColladaImport& import);
 void ZDRIO_COLLADA_ReadGeometryInstance(
     domInstance_geometry* instance, ZDRNode* node, ZDRIOColladaImport& import);
+// Textures use the first coordinates of the group until a binding gives them others.
+HBRef<ZDREffectCommonProfileBindInfo> ZDRIO_COLLADA_CreateBindInfo(const ZDRIOColladaGroup& group);
 // Appends a material for each group to a geometry that has none.
 void ZDRIO_COLLADA_ReadBindMaterial(domBind_material* bindMaterial, ZDRGeometry* geometry,
     const ZDRIOColladaGroups& groups, ZDRIOColladaImport& import);

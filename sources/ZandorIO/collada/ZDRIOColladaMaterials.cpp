@@ -88,6 +88,21 @@ void ZDRIO_COLLADA_ShowMaterials(const ZDRIOColladaImport& import)
 
 // Materials of geometries
 
+static int64_t findFirstSet(const ZDRIOColladaGroup& group)
+{
+    int64_t first = group.inputSets.empty() ? 0 : INT64_MAX;
+    for (auto [number, set] : group.inputSets)
+        first = std::min(first, set);
+    return first;
+}
+
+HBRef<ZDREffectCommonProfileBindInfo> ZDRIO_COLLADA_CreateBindInfo(const ZDRIOColladaGroup& group)
+{
+    auto bindInfo = ZDREffectCommonProfileBindInfoCreate();
+    std::ranges::replace(bindInfo->uvSets, 0, findFirstSet(group));
+    return bindInfo;
+}
+
 static void bindTexcoords(domInstance_material* instance, domMaterial* material,
     const ZDRIOColladaGroup& group, ZDREffectCommonProfileBindInfo* bindInfo,
     const ZDRIOColladaImport& import)
@@ -102,7 +117,7 @@ static void bindTexcoords(domInstance_material* instance, domMaterial* material,
             continue;
         auto set = group.inputSets.find(inputs[i]->getInput_set());
         ZDRIO_COLLADA_UpdateBindInfosForTEXCOORD(effect, inputs[i]->getSemantic(), bindInfo,
-            set != group.inputSets.end() ? set->second : 0, import);
+            set != group.inputSets.end() ? set->second : findFirstSet(group), import);
     }
 }
 
@@ -118,7 +133,7 @@ void ZDRIO_COLLADA_ReadBindMaterial(domBind_material* bindMaterial, ZDRGeometry*
     for (size_t i = 0; i < all.getCount(); i++)
         instances.insert({getAttribute(all[i], "symbol"), all[i]});
     for (const auto& group : groups) {
-        auto bindInfo = ZDREffectCommonProfileBindInfoCreate();
+        auto bindInfo = ZDRIO_COLLADA_CreateBindInfo(group);
         auto found = instances.find(group.material);
         auto instance = found != instances.end() ? found->second : nullptr;
         auto element = instance ? resolve<domMaterial>(instance->getTarget()) : nullptr;

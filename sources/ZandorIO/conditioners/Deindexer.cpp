@@ -2,6 +2,7 @@
 
 #include "ZandorIO/Core/ZDRIOLog.h"
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
+#include "ZandorIO/conditioners/MeshSeparationInternal.h"
 
 #include <algorithm>
 
@@ -14,7 +15,7 @@ namespace ZDRIOCollada {
 struct Column {
     size_t place;
     uint64_t offset;
-    uint64_t count; // indices are below it
+    MeshSourceInfo::Range range; // of the source's values; indices are below its count
 };
 
 // Nothing without positions.
@@ -27,10 +28,10 @@ static std::vector<Column> getColumns(const MeshSourceInfo& info, const Primitiv
         auto element = resolveInput(info.mesh, input->getSource());
         if (element == info.mesh->getVertices().cast()) {
             hasPositions = true;
-            columns.push_back({0, input->getOffset(), info.positionCount});
+            columns.push_back({0, input->getOffset(), {0, info.positionCount}});
         } else if (int64_t place = info.findSource(element); place >= 0) {
-            columns.push_back(
-                {size_t(place) + 1, input->getOffset(), info.sources[size_t(place)].count});
+            columns.push_back({size_t(place) + 1, input->getOffset(),
+                info.getRange(input, info.sources[size_t(place)])});
         }
     }
     if (!hasPositions) {
@@ -46,9 +47,9 @@ static bool isInRange(
     size_t end = list.getCount() / stride * stride;
     for (const auto& column : columns) {
         for (size_t at = column.offset; at < end; at += stride) {
-            if (list[at] >= column.count) {
+            if (list[at] >= column.range.count) {
                 ZDRIOLogErr("[Deindexer] Input %llu: index %llu out of bounds (%llu)",
-                    column.offset, uint64_t(list[at]), column.count);
+                    column.offset, uint64_t(list[at]), column.range.count);
                 return false;
             }
         }
@@ -68,7 +69,7 @@ static void numberCorners(domListOfUInts& list, uint64_t stride, const std::vect
     domUint* indexes = &list[0];
     for (size_t i = 0; i < count; i++) {
         for (const auto& column : columns)
-            row[column.place] = uint32_t(indexes[i * stride + column.offset]);
+            row[column.place] = uint32_t(column.range.first + indexes[i * stride + column.offset]);
         indexes[i] = number(row.data());
     }
     list.setCount(count);
@@ -341,7 +342,7 @@ void Deindexer::reorderTarget(domGeometry* target, const Order& own, domGeometry
     completeVertices(ownVertices, order, own);
     completeVertices(newVertices, own, order);
 
-    MeshSourceInfo info(target->getMesh());
+    MeshSourceInfo info(target->getMesh(), true);
     for (const auto& sources : {info.vertexSources, info.sources}) {
         for (const auto& source : sources)
             reorderSource(source, ownVertices);
@@ -380,10 +381,11 @@ void Deindexer::followBase(const Morph& morph, size_t index)
 
 int Deindexer::execute()
 {
+    auto database = dae->getDatabase();
+    separateMeshes(database);
     if (!findMorphs())
         return 1;
     findSkins();
-    auto database = dae->getDatabase();
     // What is shown by itself keeps an order of its own.
     for (auto instance : database->typeLookup<domInstance_geometry>()) {
         if (auto geometry = resolve<domGeometry>(instance->getUrl()))

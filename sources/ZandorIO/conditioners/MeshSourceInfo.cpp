@@ -5,6 +5,8 @@
 #include "ZandorIO/collada/ZDRIOColladaTypesInternal.h"
 
 #include <algorithm>
+#include <map>
+#include <unordered_set>
 
 namespace ZDRIOCollada {
 
@@ -102,11 +104,17 @@ static bool addIfUsable(std::vector<SourceValues>& sources, domSource* source)
     return false;
 }
 
-MeshSourceInfo::MeshSourceInfo(domMesh* mesh)
+MeshSourceInfo::MeshSourceInfo(domMesh* mesh, bool isInOrder)
     : mesh(mesh)
     , primitives(getPrimitives(mesh))
 {
     addVertexSources();
+    for (auto& primitive : primitives) {
+        disconnectForeignInputs(mesh, *primitive.inputs, mesh->getVertices().cast());
+        separateInputs(primitive);
+    }
+    if (!isInOrder)
+        joinSources();
     for (auto& primitive : primitives)
         addSources(primitive);
 }
@@ -136,6 +144,11 @@ int64_t MeshSourceInfo::findSource(const daeElement* source) const
     return found != sources.end() ? found - sources.begin() : -1;
 }
 
+bool MeshSourceInfo::belongsToVertices(const daeElement* source) const
+{
+    return std::ranges::find(vertexSources, source, &SourceValues::source) != vertexSources.end();
+}
+
 std::string makeFreeSuffix(daeElement* inDocumentOf, const std::string& identifier, size_t number)
 {
     std::string suffix;
@@ -143,6 +156,19 @@ std::string makeFreeSuffix(daeElement* inDocumentOf, const std::string& identifi
         suffix = "-" + std::to_string(number++);
     while (findElementWithID(inDocumentOf, identifier + suffix));
     return suffix;
+}
+
+domSource* copySource(domSource* source, domMesh* mesh, size_t number)
+{
+    auto suffix = makeFreeSuffix(mesh, getAttribute(source, "id"), number);
+    auto copy = source->clone(suffix.c_str());
+    placeElement(mesh, copy);
+    return static_cast<domSource*>(copy.cast());
+}
+
+void setReference(daeURI& uri, daeElement* element)
+{
+    uri.set(makeURIText("#" + getAttribute(element, "id")));
 }
 
 void MeshSourceInfo::separateInputs(Primitive& primitive)
@@ -160,31 +186,105 @@ void MeshSourceInfo::separateInputs(Primitive& primitive)
         if (!number || number == kMaximumSources)
             continue;
         auto& made = copies[source];
-        if (number > made.size()) {
-            auto suffix = makeFreeSuffix(mesh, getAttribute(source, "id"), number + 1);
-            auto copy = source->clone(suffix.c_str());
-            mesh->placeElement(copy);
-            made.push_back(static_cast<domSource*>(copy.cast()));
-        }
-        input->getSource().set(makeURIText("#" + getAttribute(made[number - 1], "id")));
+        if (number > made.size())
+            made.push_back(copySource(source, mesh, number + 1));
+        setReference(input->getSource(), made[number - 1]);
     }
+}
+
+// Writes the values of all sources one behind the other. Components that some lack are 1.
+static void fillWithAll(domSource* joined, const std::vector<SourceValues>& sources, size_t width)
+{
+    size_t count = 0, next = 0;
+    for (const auto& source : sources)
+        count += source.count;
+    auto& values = joined->getFloat_array()->getValue();
+    values.setCount(count * width);
+    for (const auto& source : sources) {
+        const auto& old = source.source->getFloat_array()->getValue();
+        for (size_t i = 0; i < source.count; i++) {
+            for (size_t k = 0; k < width; k++)
+                values[next++] = k < source.width ? old[source.offset + i * source.stride + k] : 1;
+        }
+    }
+    auto accessor = joined->getTechnique_common()->getAccessor();
+    accessor->setOffset(0);
+    accessor->setStride(width);
+    accessor->setCount(count);
+}
+
+void MeshSourceInfo::join(const Purpose& purpose)
+{
+    const auto& all = purpose.sources;
+    auto widest = std::ranges::max_element(all, {}, &SourceValues::width);
+    auto joined = copySource(widest->source, mesh, 1);
+    fillWithAll(joined, all, widest->width);
+    std::vector<uint64_t> firsts{0};
+    for (const auto& source : all)
+        firsts.push_back(firsts.back() + source.count);
+    for (auto [input, place] : purpose.inputs) {
+        setReference(input->getSource(), joined);
+        ranges[input] = {firsts[place], all[place].count};
+    }
+}
+
+void MeshSourceInfo::joinSources()
+{
+    // By semantic and set. Some tools give all coordinates of a primitive the same one: then the
+    // first mean the same as the first of another.
+    using Name = std::pair<std::string, uint64_t>;
+    std::map<std::pair<Name, size_t>, Purpose> purposes;
+    for (const auto& primitive : primitives) {
+        std::map<Name, size_t> uses;
+        for (size_t i = 0; i < primitive.inputs->getCount(); i++) {
+            domInputLocalOffset* input = (*primitive.inputs)[i];
+            auto source = daeSafeCast<domSource>(resolveInput(mesh, input->getSource()));
+            if (!source || !source->getFloat_array() || belongsToVertices(source))
+                continue;
+            SourceValues values(source);
+            if (!values.count)
+                continue;
+            Name name(getAttribute(input, "semantic"), input->getSet());
+            auto& purpose = purposes[{name, uses[name]++}];
+            auto [place, isNew] = purpose.places.insert({source, purpose.sources.size()});
+            if (isNew)
+                purpose.sources.push_back(values);
+            purpose.inputs.push_back({input, place->second});
+        }
+    }
+    // Each source is copied once at most.
+    std::unordered_set<const domSource*> copied;
+    for (const auto& [key, purpose] : purposes) {
+        bool isNew = std::ranges::none_of(
+            purpose.places, [&](const auto& place) { return copied.contains(place.first); });
+        if (purpose.sources.size() == 1 || !isNew)
+            continue;
+        for (const auto& place : purpose.places)
+            copied.insert(place.first);
+        join(purpose);
+    }
+}
+
+MeshSourceInfo::Range MeshSourceInfo::getRange(
+    const domInputLocalOffset* input, const SourceValues& source) const
+{
+    auto found = ranges.find(input);
+    return found != ranges.end() ? found->second : Range{0, source.count};
 }
 
 void MeshSourceInfo::addSources(Primitive& primitive)
 {
-    disconnectForeignInputs(mesh, *primitive.inputs, mesh->getVertices().cast());
-    separateInputs(primitive);
     std::vector<daeElement*> own;
     for (size_t i = 0; i < primitive.inputs->getCount(); i++) {
         auto element = resolveInput(mesh, (*primitive.inputs)[i]->getSource());
         auto source = daeSafeCast<domSource>(element);
-        if (!source || std::ranges::count(own, element)
-            || std::ranges::find(vertexSources, source, &SourceValues::source)
-                != vertexSources.end())
+        if (!source || std::ranges::count(own, element) || belongsToVertices(source))
             continue;
         if (findSource(source) < 0) {
             if (!addIfUsable(sources, source))
                 continue;
+            // Colours are multiplied with the material's.
+            sources.back().missing = getAttribute((*primitive.inputs)[i], "semantic") == "COLOR";
             sameSources = sameSources && &primitive == primitives.data();
         }
         own.push_back(source);

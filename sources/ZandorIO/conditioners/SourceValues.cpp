@@ -55,6 +55,10 @@ void reorderSource(const SourceValues& values, const std::vector<uint32_t>& inde
         }
         array.setCount(0);
         array.setCount(indexes.size() * values.width);
+        if constexpr (std::is_arithmetic_v<Value>) {
+            if (values.missing && array.getCount())
+                std::fill_n(&array[0], array.getCount(), Value(values.missing));
+        }
         for (size_t i = 0; i < indexes.size(); i++) {
             if (indexes[i] >= values.count)
                 continue;

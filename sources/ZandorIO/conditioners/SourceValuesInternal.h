@@ -15,11 +15,12 @@ struct SourceValues {
     uint64_t stride = 0;
     uint64_t width = 0; // values of one vertex
     uint64_t count = 0; // of vertices; 0 when the source can't be used
+    double missing = 0; // what vertices without a value have
 
     explicit SourceValues(domSource* source);
 };
 
-// Lets vertex i of the source have what the old vertex indexes[i] had, or zeros when there is none.
+// Lets vertex i of the source have what the old vertex indexes[i] had, if there is one.
 // The values are packed then, from the array's beginning.
 void reorderSource(const SourceValues& values, const std::vector<uint32_t>& indexes);
 

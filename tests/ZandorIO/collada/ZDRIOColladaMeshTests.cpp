@@ -1,5 +1,6 @@
 #include "PeakMemory.h"
 #include "ZandorIO/collada/ColladaText.h"
+#include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
 
 #include <cmath>
 
@@ -203,6 +204,65 @@ TEST(ZDRIOColladaMeshes, LetSetsOfCoordinatesShareASource)
         EXPECT_EQ(places[0].x, first);
         EXPECT_EQ(places[1].x, 2);
         EXPECT_EQ(places[2].x, 4 - first);
+    }
+}
+
+// Two triangles with sources of their own. The second has no colours, and calls its coordinates
+// set 1.
+TEST(ZDRIOColladaMeshes, ShowEachGroupWithItsOwnValues)
+{
+    auto group = [](const std::string& inputs) {
+        return "<triangles count=\"1\">" + colladaInput("VERTEX", "v", 0) + inputs
+            + "<p>0 0 1 0 2 0</p></triangles>";
+    };
+    auto text = colladaSource("n", 3, {0, 0, 1}) + colladaSource("m", 3, {0, 1, 0})
+        + colladaSource("c", 3, {0.5, 0, 0}) + colladaSource("s", 2, {5, 0})
+        + colladaSource("t", 2, {7, 0})
+        + colladaSimpleMesh({0, 0, 0, 1, 0, 0, 0, 1, 0},
+            group(colladaInput("NORMAL", "n", 1) + colladaInput("COLOR", "c", 1)
+                + colladaInput("TEXCOORD", "s", 1, 0))
+                + group(colladaInput("NORMAL", "m", 1) + colladaInput("TEXCOORD", "t", 1, 1)));
+    auto loaded = loadText(colladaMeshDocument(text));
+    auto mesh = meshOf(loaded.scene, "n");
+    ASSERT_TRUE(mesh);
+    ASSERT_EQ(ZDRMeshGetElementsCount(mesh), 2);
+    auto geometry = ZDRNodeGetGeometry(findNode(loaded.scene, "n"));
+    for (int i = 0; i < 2; i++) {
+        auto valueOf = [&](ZDRMeshSourceSemantic semantic, int64_t set) {
+            return cornersOf(mesh, i, ZDRMeshGetSourceWithSemanticAtIndex(mesh, semantic, set))[0];
+        };
+        EXPECT_EQ(
+            valueOf(kZDRMeshSemanticNormal, 0), (i ? ZDRVector3{0, 1, 0} : ZDRVector3{0, 0, 1}));
+        EXPECT_EQ(
+            valueOf(kZDRMeshSemanticColor, 0), (i ? ZDRVector3{1, 1, 1} : ZDRVector3{0.5, 0, 0}));
+        auto set = ZDREffectCommonProfileBindInfoGetPropertyUV(
+            ZDRGeometryGetBindInfoAtIndex(geometry, i), kZDREffectPropertyDiffuse);
+        EXPECT_EQ(valueOf(kZDRMeshSemanticTexcoord, set).x, i ? 7 : 5);
+    }
+}
+
+// The second mesh lists its corners the other way round.
+TEST(ZDRIOColladaMeshes, MayShareSourcesOrIdentifiers)
+{
+    auto source = [](double x) { return colladaSource("p", 3, {x, 0, 0, x + 1, 0, 0, x, 1, 0}); };
+    auto mesh = [](const std::string& sources, const char* vertices, const char* corners) {
+        return sources + colladaVertices(vertices, colladaInput("POSITION", "p"))
+            + "<triangles count=\"1\">" + colladaInput("VERTEX", vertices, 0) + "<p>" + corners
+            + "</p></triangles>";
+    };
+    const std::pair<std::string, double> cases[] = {
+        {mesh("", "w", "2 1 0"), 0}, {mesh(source(5), "v", "2 1 0"), 5}};
+    for (const auto& [second, x] : cases) {
+        auto loaded = loadText(colladaDocument("<library_geometries>"
+                + colladaGeometry("g", mesh(source(0), "v", "0 1 2")) + colladaGeometry("h", second)
+                + "</library_geometries>",
+            colladaNode("n", "#g") + colladaNode("m", "#h")));
+        auto first = meshOf(loaded.scene, "n"), other = meshOf(loaded.scene, "m");
+        ASSERT_TRUE(first && other) << second;
+        EXPECT_EQ(cornersOf(first, 0, ZDRMeshGetVertices(first)),
+            (std::vector<ZDRVector3>{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}));
+        EXPECT_EQ(cornersOf(other, 0, ZDRMeshGetVertices(other)),
+            (std::vector<ZDRVector3>{{x, 1, 0}, {x + 1, 0, 0}, {x, 0, 0}}));
     }
 }
 
