@@ -97,6 +97,11 @@ private:
             for (int64_t m = 0; m <= segments; m++)
                 columns.push_back(profile.curve(profile, span, ratio(float(m), segments)));
         });
+        // Rays must not fall through the hole that rounding leaves there.
+        if (profile.poleAtStart)
+            columns.front().radius = 0;
+        if (profile.poleAtEnd)
+            columns.back().radius = 0;
         forEachSpan(profile.vSpans, [&](int, int64_t segments) {
             for (int64_t j = 0; j <= segments; j++)
                 addRow(profile, columns, ratio(float(j) * profile.sweep, segments));
@@ -106,7 +111,8 @@ private:
     void addRow(const ZDRProfile& profile, const std::vector<ZDRProfilePoint>& columns, float v)
     {
         using std::numbers::pi;
-        double angle = 2 * pi * double(v) + pi, sine = std::sin(angle), cosine = std::cos(angle);
+        double turn = v == 1 ? 0 : v; // the last row lies where the first one does, to the bit
+        double angle = 2 * pi * turn + pi, sine = std::sin(angle), cosine = std::cos(angle);
         double x = profile.turnsBack ? -sine : sine;
         float* position = positions.get() + next * 3;
         float* normal = normals.get() + next * 3;

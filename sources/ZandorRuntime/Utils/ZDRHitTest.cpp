@@ -13,6 +13,7 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Math/ZDRIntersection.h"
 
+#include <cmath>
 #include <limits>
 
 HBString* const kZDRHitTestClipToZRange = "kHitTestClipToZRange"_hb;
@@ -171,16 +172,73 @@ struct Hit {
     hits->push_back({face, t});
 }
 
+// Looks along a line, which is a point then. Triangles side by side see their common edge in the
+// same place, so that no line passes between them.
+class LineOfSight {
+public:
+    explicit LineOfSight(const ZDRRay3& line)
+        : line(line)
+    {
+        // Two axes, less what the line does along them while it follows the third.
+        auto [x, y, z] = line.direction;
+        double stepX = std::abs(x), stepY = std::abs(y), stepZ = std::abs(z);
+        if (stepZ >= stepX && stepZ >= stepY) {
+            right = {1, 0, -x / z};
+            up = {0, 1, -y / z};
+        } else if (stepY >= stepX) {
+            right = {1, -x / y, 0};
+            up = {0, -z / y, 1};
+        } else {
+            right = {-y / x, 1, 0};
+            up = {-z / x, 0, 1};
+        }
+        lineRight = ZDRVector3Dot(line.origin, right);
+        lineUp = ZDRVector3Dot(line.origin, up);
+    }
+
+    // Edges and corners belong to a triangle. It is met at origin + t direction.
+    bool meets(const ZDRVector3& a, const ZDRVector3& b, const ZDRVector3& c, double* t) const
+    {
+        double aRight = ZDRVector3Dot(a, right) - lineRight;
+        double bRight = ZDRVector3Dot(b, right) - lineRight;
+        double cRight = ZDRVector3Dot(c, right) - lineRight;
+        if (lowest(aRight, bRight, cRight) > 0 || highest(aRight, bRight, cRight) < 0)
+            return false; // as nearly all triangles
+        double aUp = ZDRVector3Dot(a, up) - lineUp;
+        double bUp = ZDRVector3Dot(b, up) - lineUp;
+        double cUp = ZDRVector3Dot(c, up) - lineUp;
+        // The side of each edge on which the line passes: the same number for both triangles that
+        // have it, negated.
+        double ab = aRight * bUp - aUp * bRight;
+        double bc = bRight * cUp - bUp * cRight;
+        double ca = cRight * aUp - cUp * aRight;
+        double area = ab + bc + ca;
+        if (area == 0 || (lowest(ab, bc, ca) < 0 && highest(ab, bc, ca) > 0))
+            return false;
+        ZDRVector3 way = (a * bc + b * ca + c * ab) / area - line.origin;
+        *t = ZDRVector3Dot(way, line.direction) / ZDRVector3Dot(line.direction, line.direction);
+        return true;
+    }
+
+private:
+    static double lowest(double a, double b, double c) { return std::min(std::min(a, b), c); }
+    static double highest(double a, double b, double c) { return std::max(std::max(a, b), c); }
+
+    ZDRRay3 line;
+    ZDRVector3 right, up;
+    double lineRight, lineUp;
+};
+
 // Nearly all of a test's time is spent here.
 template <class Position>
 std::vector<Hit> findHits(
-    const ZDRIndexReader& indexes, Position position, ZDRRay3 line, double range)
+    const ZDRIndexReader& indexes, Position position, const ZDRRay3& line, double range)
 {
     std::vector<Hit> hits;
-    indexes.forEachTriangle([&](int64_t face, uint32_t a, uint32_t b, uint32_t c) {
-        ZDRTriangle3 triangle{{position(a), position(b), position(c)}};
+    LineOfSight sight(line);
+    indexes.forEachTriangle([&, sight](int64_t face, uint32_t a, uint32_t b, uint32_t c) {
         double t;
-        if (ZDRIntersectionLineTriangle3At(line, triangle, &t) && t >= 0 && t <= range)
+        if (sight.meets(position(a), position(b), position(c), &t) && t >= 0 && t <= range)
             add(&hits, face, t);
     });
     return hits;

@@ -4,7 +4,11 @@
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Math/MathMatchers.h"
+#include "ZandorRuntime/Primitives/ZDRPrimitiveMeshes.h"
 #include "ZandorRuntime/Utils/NodeFixtures.h"
+
+#include <cmath>
+#include <numbers>
 
 static ZDRHitTestResult* resultAt(const HBArray* results, int64_t index)
 {
@@ -46,6 +50,35 @@ TEST_P(HitTestCube, IsHitWhereTheSegmentEntersAndLeaves)
 INSTANTIATE_TEST_SUITE_P(ZDRHitTest, HitTestCube,
     testing::Values(kZDRMeshElementTriangles, kZDRMeshElementTriangleStrip),
     [](const auto& info) { return info.param ? "OfStrips" : "OfTriangles"; });
+
+// Seen from whole degrees, what lies in the middle of the picture is a corner or an edge very
+// often.
+TEST(ZDRHitTest, MeetsClosedSurfacesFromEverySide)
+{
+    static constexpr ZDRMeshElementType type = kZDRMeshElementTriangles;
+    const std::pair<const char*, HBRef<ZDRMesh>> shapes[] = {
+        {"sphere", ZDRMeshCreateSphere(type, 48, 3, 0.6, 1)},
+        {"geosphere", ZDRMeshCreateSphere(type, 48, 1, 0.6, 1)},
+        {"capsule", ZDRMeshCreateCapsule(type, 48, 1, 24, 0.5, 2)},
+        {"cone", ZDRMeshCreateCone(type, 48, 1, 0, 1, 1)},
+        {"cube", makeCube(type)},
+    };
+    for (auto& [name, mesh] : shapes) {
+        auto node = makeNode(name, mesh.get());
+        int missed = 0;
+        for (int i = 0; i < 360; i += 5) {
+            for (int j = -90; j <= 90; j += 5) {
+                double longitude = i * std::numbers::pi / 180,
+                       latitude = j * std::numbers::pi / 180;
+                ZDRVector3 eye{5 * std::sin(longitude) * std::cos(latitude), 5 * std::sin(latitude),
+                    5 * std::cos(longitude) * std::cos(latitude)};
+                missed +=
+                    !ZDRNodeCreateHitTestResultsWithSegment(node, {eye, -eye}, nullptr)->count();
+            }
+        }
+        EXPECT_EQ(missed, 0) << name;
+    }
+}
 
 // Options
 
