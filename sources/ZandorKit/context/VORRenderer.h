@@ -43,9 +43,10 @@ struct VORRenderer : VORObject, VORSceneRenderer {
         const HBRef<HGLContext>& context = nullptr, const HBRef<HBDictionary>& options = nullptr);
 
     // A frame of this moment, or of a given one on the clock of HBClockNow. Without a framebuffer
-    // of its own it goes into the one that is bound, in the viewport that is set. No GL program is
-    // bound afterwards, and the core profile keeps nothing else either: what the application draws
-    // itself sets its buffers, depth test, culling and blending again.
+    // of its own it goes into the one that is bound, in the viewport that is set, and all else that
+    // the application has set in GL counts, too, such as masks and the stencil test. Afterwards no
+    // GL program is bound, and in the core profile buffers, depth test, culling and blending are as
+    // the frame left them.
     void render();
     void renderAtTime(double systemTime);
     // The same without a look at what has been committed.

@@ -1,3 +1,4 @@
+#include "Host/GL/HGLPixelStore.h"
 #include "Host/Graphics/HGImage.h"
 #include "ZandorKit/classes/VORTransaction.h"
 #include "ZandorKit/context/VORRendererInternal.h"
@@ -190,34 +191,6 @@ void VORRenderer::renderNode(const HBRef<VORNode>& node, const HBRef<HBDictionar
 
 // Pictures
 
-// How glReadPixels writes: rows without gaps, and nothing left out.
-class PackParameters {
-public:
-    PackParameters()
-    {
-        for (auto& [name, value, previous] : parameters) {
-            glGetIntegerv(name, &previous);
-            glPixelStorei(name, value);
-        }
-    }
-    ~PackParameters()
-    {
-        for (auto& [name, value, previous] : parameters)
-            glPixelStorei(name, previous);
-    }
-    PackParameters(const PackParameters&) = delete;
-    PackParameters& operator=(const PackParameters&) = delete;
-
-private:
-    struct Parameter {
-        GLenum name;
-        GLint value = 0, previous = 0;
-    };
-    Parameter parameters[8] = {{GL_PACK_SWAP_BYTES}, {GL_PACK_LSB_FIRST}, {GL_PACK_ROW_LENGTH},
-        {GL_PACK_IMAGE_HEIGHT}, {GL_PACK_SKIP_PIXELS}, {GL_PACK_SKIP_ROWS}, {GL_PACK_SKIP_IMAGES},
-        {GL_PACK_ALIGNMENT, 1}};
-};
-
 static void turnRows(uint8_t* bytes, int64_t bytesPerRow, int64_t count)
 {
     for (int64_t top = 0, bottom = count - 1; top < bottom; top++, bottom--)
@@ -228,7 +201,7 @@ static void turnRows(uint8_t* bytes, int64_t bytesPerRow, int64_t count)
 // GL's rows come from the bottom. Mesa turns them while it copies.
 static void readPixels(GLsizei width, GLsizei height, int64_t bytesPerRow, uint8_t* bytes)
 {
-    PackParameters parameters;
+    HGLPixelStore store(HGLPixelStore::Writing);
     bool canInvert = epoxy_has_gl_extension("GL_MESA_pack_invert");
     glPixelStorei(GL_PACK_ROW_LENGTH, GLint(bytesPerRow / 4));
     if (canInvert)

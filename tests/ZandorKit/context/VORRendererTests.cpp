@@ -327,21 +327,49 @@ TEST_P(VORRenderers, DrawIntoTheFramebufferOfTheProgram)
 
     glViewport(3, 4, 50, 40);
     glClearColor(0.25, 0.5, 0.75, 1);
-    glPixelStorei(GL_PACK_ALIGNMENT, 8);
     EXPECT_EQ(redPart(renderer->copySnapshotWithSize({64, 64})), (Rectangle{0, 0, 63, 31}));
-    GLint viewport[4], alignment = 0, bound = 0;
+    GLint viewport[4], bound = 0;
     GLfloat clear[4];
     glGetIntegerv(GL_VIEWPORT, viewport);
     glGetFloatv(GL_COLOR_CLEAR_VALUE, clear);
-    glGetIntegerv(GL_PACK_ALIGNMENT, &alignment);
     glGetIntegerv(GL_FRAMEBUFFER_BINDING, &bound);
     EXPECT_EQ(viewport[0], 3);
     EXPECT_EQ(viewport[3], 40);
     EXPECT_EQ(clear[1], 0.5f);
-    EXPECT_EQ(alignment, 8);
     EXPECT_EQ(bound, framebuffer);
     EXPECT_EQ(HGLContextGetCurrent(), context);
-    glPixelStorei(GL_PACK_ALIGNMENT, 4);
+}
+
+TEST_P(VORRenderers, KeepPicturesApartFromThoseOfTheProgram)
+{
+    auto context =
+        given ? given : HGLContextCreate(HGLPixelFormatChoose(kHGLProfileLegacy, 24, 0, 0).get());
+    HGLContextLock lock(context);
+    GLPicture target(64, 64);
+    GLuint buffer;
+    glGenBuffers(1, &buffer);
+    const std::pair<GLenum, GLint> settings[] = {{GL_UNPACK_ALIGNMENT, 8}, {GL_UNPACK_SKIP_ROWS, 1},
+        {GL_PACK_ALIGNMENT, 8}, {GL_PACK_SKIP_ROWS, 1}};
+    for (auto [name, value] : settings)
+        glPixelStorei(name, value);
+    glBindBuffer(GL_PIXEL_UNPACK_BUFFER, buffer);
+    glBindBuffer(GL_PIXEL_PACK_BUFFER, buffer);
+
+    auto scene = half();
+    std::vector<uint32_t> red(3 * 3, 0xFF0000FF);
+    scene->rootNode()->childNodes().at(0)->geometry()->firstMaterial()->diffuse()->setContents(
+        HGImageCreate({.width = 3, .height = 3, .bytesPerRow = 12}, red.data(), 36));
+    auto renderer = VORRenderer::rendererWithContext(context);
+    renderer->setScene(scene);
+    EXPECT_EQ(redPart(renderer->copySnapshotWithSize({64, 64})), (Rectangle{0, 0, 63, 31}));
+    for (auto [name, value] : settings) {
+        GLint kept = 0;
+        glGetIntegerv(name, &kept);
+        EXPECT_EQ(kept, value) << name;
+    }
+    glDeleteBuffers(1, &buffer);
+    for (auto [name, value] : settings)
+        glPixelStorei(name, name == GL_UNPACK_ALIGNMENT || name == GL_PACK_ALIGNMENT ? 4 : 0);
 }
 
 TEST_P(VORRenderers, DrawATreeByItself)

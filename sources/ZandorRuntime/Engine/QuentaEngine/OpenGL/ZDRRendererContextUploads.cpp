@@ -1,6 +1,7 @@
 // Textures from images, and empty ones.
 
 #include "Host/Base/HBQueue.h"
+#include "Host/GL/HGLPixelStore.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRPixels.h"
@@ -59,8 +60,7 @@ uint32_t ZDRGLTextureTypePixelSize(uint32_t format, uint32_t type)
 
 namespace {
 
-// A unit that no material uses, so that uploading between two binds disturbs neither. What GL was
-// told about the layout of pixels goes back to its defaults.
+// A unit that no material uses, so that uploading between two binds disturbs neither.
 class UploadUnit {
 public:
     UploadUnit(ZDRRendererContext* context, uint32_t target, uint32_t name)
@@ -72,9 +72,6 @@ public:
     }
     ~UploadUnit()
     {
-        glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
-        glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
-        glPixelStorei(GL_UNPACK_SWAP_BYTES, false);
         glBindTexture(target, 0);
         glActiveTexture(GL_TEXTURE0);
         context->stats.texSwitches += 2;
@@ -83,6 +80,7 @@ public:
     UploadUnit& operator=(const UploadUnit&) = delete;
 
 private:
+    HGLPixelStore store{HGLPixelStore::Reading};
     ZDRRendererContext* context;
     uint32_t target;
 };
@@ -282,7 +280,6 @@ static bool fillWithDDS(
     if (isGrey)
         makeGrey(target);
     glPixelStorei(GL_UNPACK_SWAP_BYTES, info->swapsBytes);
-    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     uploadLevels(context, info, target, isSingleLevel,
         [&](GLint level, GLsizei width, GLsizei height, const HBData* data) {
             if (info->isCompressed) {
