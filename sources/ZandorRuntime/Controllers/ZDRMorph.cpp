@@ -31,11 +31,14 @@ static std::span<float> weightsOf(const ZDRMorph* morph)
     return {reinterpret_cast<float*>(const_cast<uint8_t*>(data->bytes())), size_t(count)};
 }
 
+// Animations write into the weights. With room for more they stay in their place when targets come.
 static HBRef<ZDRGenericSource> createWeights(int64_t count, std::span<const float> known)
 {
-    auto accessor = ZDRSourceAccessorCreate(kZDRBaseTypeFloat, 1, count, 0, 0);
+    static constexpr int64_t kRoom = 64;
+    auto accessor = ZDRSourceAccessorCreate(kZDRBaseTypeFloat, 1, std::max(count, kRoom), 0, 0);
     auto source = ZDRGenericSourceCreateMutable(accessor, true);
     ZDRSourceAccessorSetSource(accessor, source);
+    ZDRSourceAccessorSetCount(accessor, count);
     auto numbers = static_cast<HBMutableData*>(ZDRGenericSourceGetData(source))->mutableBytes();
     std::copy_n(
         known.data(), std::min(size_t(count), known.size()), reinterpret_cast<float*>(numbers));
@@ -73,16 +76,29 @@ float ZDRMorphGetWeightAtIndex(const ZDRMorph* morph, int64_t index)
     return uint64_t(index) < weights.size() ? weights[size_t(index)] : 0;
 }
 
-float ZDRMorphGetModelWeightAtIndex(const ZDRMorph* morph, int64_t index)
+static ZDRModelValueStorage* modelValuesOf(const ZDRMorph* morph)
 {
     auto scene = ZDRGetScene(morph);
-    const ZDRModelValueStorage* storage = scene ? ZDRSceneGetModelValueStorage(scene) : nullptr;
+    return scene ? ZDRSceneGetModelValueStorage(scene) : nullptr;
+}
+
+float ZDRMorphGetModelWeightAtIndex(const ZDRMorph* morph, int64_t index)
+{
+    const ZDRModelValueStorage* storage = modelValuesOf(morph);
     auto weights = weightsOf(morph);
     if (!storage || uint64_t(index) >= weights.size())
         return ZDRMorphGetWeightAtIndex(morph, index);
     ZDRModelInfo place{morph->weights, &weights[size_t(index)], kZDRBaseTypeFloat};
     auto value = ZDRModelValueStorageCopyModelValue(storage, &place);
     return *static_cast<const float*>(ZDRValueGetBytes(value));
+}
+
+static std::vector<float> modelWeightsOf(const ZDRMorph* morph)
+{
+    std::vector<float> weights(weightsOf(morph).size());
+    for (size_t i = 0; i < weights.size(); i++)
+        weights[i] = ZDRMorphGetModelWeightAtIndex(morph, int64_t(i));
+    return weights;
 }
 
 void ZDRMorphSetWeightAtIndex(ZDRMorph* morph, int64_t index, float weight)
@@ -95,7 +111,22 @@ void ZDRMorphSetWeightAtIndex(ZDRMorph* morph, int64_t index, float weight)
     didChange(morph);
 }
 
-// Animations write into the weights: they stay where there are as many.
+// Weights of targets that come back begin with 0, also for animations that have waited for them.
+static void setWeightsCount(ZDRMorph* morph, int64_t count)
+{
+    auto first = int64_t(weightsOf(morph).size());
+    ZDRSourceAccessorSetCount(morph->weights->accessor, count);
+    ZDRModelValueStorage* storage = modelValuesOf(morph);
+    auto zero = ZDRValueCreate(kZDRBaseTypeFloat, 1);
+    for (int64_t i = first; i < count; i++) {
+        float* weight = &weightsOf(morph)[size_t(i)];
+        *weight = 0;
+        ZDRModelInfo place{morph->weights, weight, kZDRBaseTypeFloat};
+        if (storage)
+            ZDRModelValueStorageUpdateModelValueWithValue(storage, &place, zero);
+    }
+}
+
 void ZDRMorphSetTargets(ZDRMorph* morph, HBArray* targets)
 {
     if (morph->targets == targets)
@@ -103,10 +134,13 @@ void ZDRMorphSetTargets(ZDRMorph* morph, HBArray* targets)
     morph->targets = targets;
     didChange(morph);
     int64_t count = targets ? targets->count() : 0;
+    const HBData* known = morph->weights ? ZDRGenericSourceGetData(morph->weights) : nullptr;
     if (!count)
         ZDRMorphSetWeightsSource(morph, nullptr);
-    else if (int64_t(weightsOf(morph).size()) != count)
-        ZDRMorphSetWeightsSource(morph, createWeights(count, weightsOf(morph)).get());
+    else if (known && count <= known->length() / 4)
+        setWeightsCount(morph, count);
+    else
+        ZDRMorphSetWeightsSource(morph, createWeights(count, modelWeightsOf(morph)).get());
 }
 
 HBArray* ZDRMorphGetTargets(const ZDRMorph* morph)
@@ -508,10 +542,8 @@ HBRef<ZDRMorph> ZDRMorphCreateCopy(ZDRMorph* morph)
     copy->morphNormals = morph->morphNormals;
     if (morph->targets) {
         copy->targets = HBArrayCreateMutableCopy(morph->targets);
-        std::vector<float> weights(size_t(morph->targets->count()));
-        for (size_t i = 0; i < weights.size(); i++)
-            weights[i] = ZDRMorphGetModelWeightAtIndex(morph, int64_t(i));
-        ZDRMorphSetWeightsSource(copy, createWeights(morph->targets->count(), weights).get());
+        auto weights = createWeights(morph->targets->count(), modelWeightsOf(morph));
+        ZDRMorphSetWeightsSource(copy, weights);
         if (morph->weights) // animations find them by it
             ZDREntitySetID(copy->weights, ZDREntityGetID(morph->weights));
     }

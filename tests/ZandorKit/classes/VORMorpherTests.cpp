@@ -90,6 +90,39 @@ TEST(VORMorpher, ChangesTheFaceOfItsNodeAlone)
     EXPECT_NEAR(cornerOf(twin).x, 1, 1e-6);
 }
 
+TEST(VORMorpher, GoesOnWhileTargetsComeAndGo)
+{
+    auto scene = VORScene::scene();
+    auto node = makeFace();
+    scene->rootNode()->addChildNode(node);
+    auto renderer = VORRenderer::offscreenRendererWithSize({8, 8});
+    renderer->setScene(scene);
+    renderer->render();
+    auto morpher = node->morpher();
+    auto targets = morpher->targets();
+    VORTransaction::begin();
+    VORTransaction::setAnimationDuration(1);
+    VORTransaction::setAnimationTimingFunction(HCMediaTimingFunctionCreateWithName("linear"_hb));
+    morpher->setWeightForTargetAtIndex(1, 0);
+    morpher->setWeightForTargetAtIndex(1, 1);
+    VORTransaction::commit();
+    VORTransaction::flush();
+    double start = ZDRTransactionGetAtomicTime();
+    renderer->renderAtTime(start + 0.25);
+    morpher->setTargets({targets.at(0)});
+    VORTransaction::flush();
+    renderer->renderAtTime(start + 0.5);
+    EXPECT_NEAR(morpher->presentationMorpher()->weightForTargetAtIndex(0), 0.5, 1e-6);
+    morpher->setTargets(targets);
+    VORTransaction::flush();
+    renderer->renderAtTime(start + 2);
+    renderer->renderAtTime(start + 3);
+    for (int i : {0, 1}) { // the second one had no target for a while
+        EXPECT_EQ(morpher->weightForTargetAtIndex(i), 1 - i);
+        EXPECT_EQ(morpher->presentationMorpher()->weightForTargetAtIndex(i), 1 - i);
+    }
+}
+
 TEST(VORMorpher, ComesBackFromAFile)
 {
     TemporaryFolder folder;

@@ -142,9 +142,13 @@ TEST(ZDRMorph, HasKeyPathsForItsWeights)
         ZDRSetValue(info.owner, info.address, &value, sizeof value);
         EXPECT_EQ(ZDRMorphGetWeightAtIndex(morph, weight), value) << path->text();
     }
-    // Other targets in their place leave the weights where animations write them.
+    // Targets come and go, and the weights stay where animations write them.
     void* place = ZDRHBTypeGetModelInfoAtPath(morph, "weights"_hb).address;
-    ZDRMorphSetTargets(morph, HBArrayCreateWithVector({shape(4), shape(5), shape(6)}).get());
-    EXPECT_EQ(ZDRHBTypeGetModelInfoAtPath(morph, "weights"_hb).address, place);
-    EXPECT_EQ(ZDRMorphGetWeightAtIndex(morph, 2), 2.5f);
+    for (size_t count : {3, 5, 2, 3}) {
+        std::vector<HBRef<HBObject>> targets(count, shape(4));
+        ZDRMorphSetTargets(morph, HBArrayCreateWithVector(std::move(targets)).get());
+        EXPECT_EQ(ZDRHBTypeGetModelInfoAtPath(morph, "weights"_hb).address, place) << count;
+        EXPECT_EQ(ZDRMorphGetWeightAtIndex(morph, 1), 1.5f) << count;
+    }
+    EXPECT_EQ(ZDRMorphGetWeightAtIndex(morph, 2), 0); // it was gone
 }
