@@ -208,7 +208,7 @@ void ZDRSkinnerSetForcesSoftwareRendering(ZDRSkinner* skinner, bool flag)
 static ZDRMesh* meshForGPU(const ZDRSkinner* skinner)
 {
     bool isLeftToTheProcessor = skinner->forcesSoftwareRendering || skinner->isMorphed
-        || !skinner->skin || changesByItself(baseMeshOf(skinner));
+        || skinner->hasOwnProgram || !skinner->skin || changesByItself(baseMeshOf(skinner));
     return isLeftToTheProcessor ? nullptr : ZDRSkinGetMeshForGPU(skinner->skin);
 }
 

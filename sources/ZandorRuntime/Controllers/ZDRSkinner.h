@@ -33,7 +33,8 @@ struct ZDRSkinner : ZDREntity {
     std::vector<JointAbove> jointsAbove;
 
     bool forcesSoftwareRendering = false;
-    bool isMorphed = false; // the node has a morpher
+    bool isMorphed = false;     // the node has a morpher
+    bool hasOwnProgram = false; // one of its materials has a program of the application
 
     // From the vertices to the joints at rest, which only a change of the skin changes, and to the
     // node's space, as they were last. Without a pose there are none of these.

@@ -89,9 +89,7 @@ static void deformMeshes(ZDREnginePipeline* pipeline)
         if (!skinner)
             continue;
         // An application's program can't bend its mesh.
-        if (!ZDRSkinnerUsesSoftwareRendering(skinner) && node->geometry
-            && hasOwnProgram(node->geometry))
-            ZDRSkinnerSetForcesSoftwareRendering(skinner, true);
+        skinner->hasOwnProgram = node->geometry && hasOwnProgram(node->geometry);
         ZDRSkinnerUpdateCurrentMesh(skinner, node);
     }
 }

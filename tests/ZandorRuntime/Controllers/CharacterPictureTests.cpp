@@ -7,6 +7,8 @@
 #include "ZandorRuntime/Controllers/ZDRMorph.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Engine/ZDRDebugInfos.h"
+#include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
+#include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
 #include "ZandorRuntime/Primitives/ZDRPrimitiveMeshes.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
@@ -161,6 +163,33 @@ TEST_P(Characters, ArePickedBeforeTheFirstFrame)
     SceneRenderer renderer(profile, scene);
     renderer.frame();
     EXPECT_EQ(pixelAt(renderer, 2.5, 0), kRedPixel);
+    EXPECT_EQ(ZDRSkinnerUsesSoftwareRendering(character.skinner), isSoftware);
+}
+
+// Such a program knows nothing of joints.
+TEST_P(Characters, AreBentForAProgramOfTheApplication)
+{
+    Character character = makeSquareCharacter(makeSquare({}), 1, {{0, 1.f}});
+    chooseRoad(character);
+    moveTo(character.joints[0], {2, 0, 0});
+    SceneRenderer renderer(profile, makeScene({character.node, character.skeleton}));
+    renderer.frame();
+    auto program = ZDRFXGLSLProgramCreateWithSources(
+        "attribute vec4 a_position; uniform mat4 u_modelViewProjectionTransform;"
+        "void main() { gl_Position = u_modelViewProjectionTransform * a_position; }"_hb,
+        "void main() { gl_FragColor = vec4(0., 0., 1., 1.); }"_hb);
+    ZDRFXGLSLProgramSetUniformIndex(program, "u_modelViewProjectionTransform"_hb, 6);
+    ZDRMaterial* material = ZDRGeometryGetMaterialAtIndex(character.node->geometry, 0);
+    ZDRFXGLSLProfileSetupSinglePassEffectWithProgram(
+        static_cast<ZDRFXGLSLProfile*>(
+            ZDRMaterialGetProfile(material, kZDREffectProfileGLSL, true)),
+        program);
+    renderer.frame();
+    EXPECT_EQ(pixelAt(renderer, 2, 0), kBluePixel);
+    EXPECT_EQ(pixelAt(renderer, 0, 0), kEmptyPixel);
+    ZDRMaterialRemoveProfile(material, kZDREffectProfileGLSL);
+    renderer.frame();
+    EXPECT_EQ(pixelAt(renderer, 2, 0), kRedPixel);
     EXPECT_EQ(ZDRSkinnerUsesSoftwareRendering(character.skinner), isSoftware);
 }
 
