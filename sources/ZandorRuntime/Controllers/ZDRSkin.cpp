@@ -27,18 +27,10 @@ void ZDRSkinSetBaseGeometry(ZDRSkin* skin, ZDRGeometry* geometry)
     skin->baseGeometry = geometry;
     skin->prepared = nullptr;
     skin->changeCount++;
-    auto needed = size_t(vertexCountOf(geometry ? ZDRGeometryGetMesh(geometry) : nullptr)) + 1;
-    if (!geometry || skin->starts.size() == needed)
-        return;
-    if (skin->starts.size() > needed) {
-        skin->starts.resize(needed);
-        ZDRSkinSetWeightsCount(skin, skin->starts.back());
-        return;
-    }
-    ZDRLogErr("A skin of %ld vertices can't bend a mesh of %ld", int64_t(skin->starts.size()) - 1,
-        int64_t(needed) - 1);
-    skin->starts.clear();
-    ZDRSkinSetWeightsCount(skin, 0);
+    auto known = std::max<int64_t>(int64_t(skin->starts.size()) - 1, 0);
+    int64_t count = vertexCountOf(geometry ? ZDRGeometryGetMesh(geometry) : nullptr);
+    if (count > known)
+        ZDRLogErr("A skin of %ld vertices can't bend a mesh of %ld", known, count);
 }
 
 int64_t ZDRSkinGetJointsCount(const ZDRSkin* skin)
@@ -87,7 +79,7 @@ uint32_t ZDRSkinGetMaxInfluencesPerVertex(const ZDRSkin* skin)
 bool ZDRSkinFitsMesh(const ZDRSkin* skin, const ZDRMesh* mesh)
 {
     int64_t count = vertexCountOf(mesh);
-    return count && count + 1 == int64_t(skin->starts.size());
+    return count && count < int64_t(skin->starts.size());
 }
 
 void ZDRSkinGetVertexWeightsPointers(
@@ -182,6 +174,15 @@ static bool consistsOf(const ZDRMesh* mesh, const std::vector<HBRef<HBObject>>& 
     }) && count == parts.size();
 }
 
+// With influences for the vertices of its geometry and no others.
+static HBRef<ZDRSkin> createFittedCopy(const ZDRSkin* skin)
+{
+    auto copy = ZDRSkinCreateCopy(skin);
+    copy->starts.resize(size_t(vertexCountOf(ZDRGeometryGetMesh(skin->baseGeometry))) + 1);
+    ZDRSkinSetWeightsCount(copy, copy->starts.back());
+    return copy;
+}
+
 // Base and influences stay as they are: other nodes show them, and the CPU needs them.
 static std::unique_ptr<ZDRSkin::Prepared> prepare(const ZDRSkin* skin, ZDRMesh* base)
 {
@@ -190,7 +191,7 @@ static std::unique_ptr<ZDRSkin::Prepared> prepare(const ZDRSkin* skin, ZDRMesh* 
     prepared->parts = listParts(base);
     auto mesh = ZDRMeshCreateCopy(base);
     ZDRMeshMakeSourcesMutable(mesh);
-    auto split = ZDRSkinCreateCopy(skin);
+    auto split = createFittedCopy(skin);
     if (!addInfluenceSources(mesh))
         return prepared;
     auto elements = HBMutableArrayCreate();
@@ -249,12 +250,12 @@ bool ZDRSkinCanBeArchived(const ZDRSkin* skin)
 static HBRef<HBObject> copyPropertyList(
     HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>*)
 {
-    auto skin = static_cast<ZDRSkin*>(object);
-    if (!ZDRSkinCanBeArchived(skin))
+    if (!ZDRSkinCanBeArchived(static_cast<ZDRSkin*>(object)))
         return nullptr;
-    auto list = ZDREntityCopyPropertyList(skin, library, options);
+    auto list = ZDREntityCopyPropertyList(static_cast<ZDRSkin*>(object), library, options);
     if (!list)
         list = HBMutableDictionaryCreate();
+    auto skin = createFittedCopy(static_cast<ZDRSkin*>(object));
     std::vector<float> weights(skin->weights.size());
     auto size = int64_t(weights.size() * sizeof(float));
     if (!ZDRConvertToPlatformIndependentData(skin->weights.data(), weights.data(), size, size,

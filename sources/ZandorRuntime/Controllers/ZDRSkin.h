@@ -22,7 +22,8 @@ struct ZDRSkin : ZDREntity {
     std::vector<ZDRMatrix4x4> inverseBindMatrices;           // one for each joint
     ZDRMatrix4x4 defaultShapeMatrix = kZDRMatrix4x4Identity; // comes before them
 
-    // The influences of vertex v are those from starts[v] to starts[v + 1].
+    // The influences of vertex v are those from starts[v] to starts[v + 1]. There may be more than
+    // the geometry has vertices.
     std::vector<int64_t> starts;
     std::vector<int16_t> joints;
     std::vector<float> weights; // used as they are: they need not add up to 1
@@ -52,7 +53,8 @@ HBRef<ZDRSkin> ZDRSkinCreateWith(ZDRGeometry* geometry, int16_t jointsCount, int
 HBRef<ZDRSkin> ZDRSkinCreateCopy(const ZDRSkin* skin);
 
 ZDRGeometry* ZDRSkinGetBaseGeometry(const ZDRSkin* skin);
-// With fewer vertices, the influences of the others go. With more, after an error line, all do.
+// The influences stay, for whoever sets the old one again. One with more vertices is not bent,
+// after an error line.
 void ZDRSkinSetBaseGeometry(ZDRSkin* skin, ZDRGeometry* geometry);
 int64_t ZDRSkinGetJointsCount(const ZDRSkin* skin);
 int64_t ZDRSkinGetWeightsCount(const ZDRSkin* skin);

@@ -1,4 +1,5 @@
 #include "ZandorRuntime/Controllers/CharacterFixtures.h"
+#include "ZandorRuntime/Primitives/ZDRPrimitiveMeshes.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
 #include <thread>
@@ -193,6 +194,27 @@ TEST(ZDRSkinner, LeavesAGeometryAloneThatItsSkinDoesNotFit)
     ZDRAABB box;
     ASSERT_TRUE(ZDRNodeGetBoundingBox(character.node, true, &box));
     expectNear(box.center, {0.5, 0.5, 0});
+}
+
+TEST(ZDRSkinner, BendsItsGeometryAgainAfterOthers)
+{
+    Character character(makeQuad(), 1, std::vector<Influences>(4, {{0, 1.f}}));
+    HBRef<ZDRGeometry> own = character.node->geometry;
+    moveTo(character.joints[0], {5, 0, 0});
+    for (const auto& mesh :
+        {oneVertex({1, 0, 0}), ZDRMeshCreateCylinder(kZDRMeshElementTriangles, 6, 2, 1, 1, 1)}) {
+        auto other = ZDRGeometryCreate();
+        ZDRGeometrySetMesh(other, mesh);
+        ZDRNodeSetGeometry(character.node, other);
+        ZDRSkinnerUpdateCurrentMesh(character.skinner, character.node);
+        ZDRNodeSetGeometry(character.node, own);
+        ASSERT_TRUE(ZDRSkinnerUpdateCurrentMesh(character.skinner, character.node));
+        for (int i = 0; i < 4; i++) {
+            ZDRVector3 atRest =
+                ZDRVertexReader(ZDRMeshGetVertices(ZDRGeometryGetMesh(own))).vector3(i);
+            expectNear(bentVertex(character, i), atRest + ZDRVector3{5, 0, 0});
+        }
+    }
 }
 
 TEST(ZDRSkinner, TellsAGroupWhereItIsAlsoAfterATest)
