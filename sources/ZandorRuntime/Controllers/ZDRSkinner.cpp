@@ -305,10 +305,9 @@ static bool updatePose(ZDRSkinner* skinner, ZDRNode* node)
         hasMoved = hasMoved || !(matrix == skinner->jointMatrices[i]);
         skinner->jointMatrices[i] = matrix;
     }
-    if (hasMoved) {
-        skinner->poseCount++;
+    skinner->poseCount += hasMoved;
+    if (std::exchange(skinner->boxIsOld, false) || hasMoved)
         ZDRNodeBoundingBoxDidUpdate(node);
-    }
     return true;
 }
 
@@ -428,16 +427,19 @@ static void computeJointBoxes(ZDRSkinner* skinner)
     skinner->jointBoxes.resize(count);
     for (size_t i = 0; i < count; i++)
         ZDRAABBCreateFromExtrema(&skinner->jointBoxes[i], extrema[i].first, extrema[i].second);
-    skinner->boxesChangeCount = skin->changeCount;
 }
 
 std::span<const ZDRAABB> ZDRSkinnerGetJointBoxes(ZDRSkinner* skinner)
 {
-    if (!baseMeshOf(skinner) || !ZDRSkinFitsMesh(skinner->skin, baseMeshOf(skinner))
-        || !hasAllJoints(skinner))
+    ZDRMesh* mesh = baseMeshOf(skinner);
+    if (!mesh || !ZDRSkinFitsMesh(skinner->skin, mesh) || !hasAllJoints(skinner))
         return {};
-    if (skinner->boxesChangeCount != skinner->skin->changeCount)
+    ZDRMeshState state(mesh);
+    if (skinner->boxesChangeCount != skinner->skin->changeCount || skinner->boxesFrom != state) {
         computeJointBoxes(skinner);
+        skinner->boxesChangeCount = skinner->skin->changeCount;
+        skinner->boxesFrom = state;
+    }
     return skinner->jointBoxes;
 }
 
@@ -465,7 +467,10 @@ void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box)
     ZDRAABBInvalidate(box);
     ZDRMatrix4x4 toNode;
     auto jointBoxes = ZDRSkinnerGetJointBoxes(skinner);
-    if (jointBoxes.empty() || !ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &toNode))
+    if (jointBoxes.empty())
+        return;
+    skinner->boxIsOld = !ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &toNode);
+    if (skinner->boxIsOld)
         return;
     if (ZDRNodeGetMorpher(node) || changesByItself(baseMeshOf(skinner))) {
         ZDRVector3 minimum, maximum;

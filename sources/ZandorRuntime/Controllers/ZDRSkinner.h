@@ -54,7 +54,9 @@ struct ZDRSkinner : ZDREntity {
     std::vector<ZDRAABB> jointBoxes;
     float smallestSum = 1, largestSum = 1;
     uint32_t boxesChangeCount = 0; // of the skin
-    ZDRAABB box;                   // of all of them, as it was last
+    ZDRMeshState boxesFrom;
+    ZDRAABB box;           // of all of them, as it was last
+    bool boxIsOld = false; // the node was asked while the joints' places couldn't be had
 };
 
 uint32_t ZDRSkinnerGetTypeID();

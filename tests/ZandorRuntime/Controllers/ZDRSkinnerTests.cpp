@@ -217,6 +217,35 @@ TEST(ZDRSkinner, BendsItsGeometryAgainAfterOthers)
     }
 }
 
+TEST(ZDRSkinner, GrowsWithItsGeometry)
+{
+    Character character(oneVertex({1, 0, 0}), 1, {{{0, 1.f}}});
+    ZDRAABB box;
+    for (float x : {1, 7}) { // a sphere gets another radius
+        auto positions = makeSource(kZDRMeshSemanticVertex, 3, {x, 0, 0});
+        ZDRMeshSetSourceWithInputSet(ZDRGeometryGetMesh(character.node->geometry), positions, 0);
+        ZDRSkinnerUpdateCurrentMesh(character.skinner, character.node);
+        ZDRNodeGetBoundingBox(character.node, true, &box);
+        expectNear(box.center, {x, 0, 0});
+    }
+}
+
+TEST(ZDRSkinner, KnowsItsPlaceAgainAfterItHadNoSize)
+{
+    Character character(oneVertex({1, 0, 0}), 1, {{{0, 1.f}}});
+    auto group = ZDRNodeCreate();
+    ZDRNodeAddChildNode(group, character.node);
+    ZDRNodeAddChildNode(group, character.skeleton);
+    moveTo(character.joints[0], {5, 0, 0});
+    ZDRAABB box;
+    for (double size : {1, 0, 1}) {
+        scale(group, {size, size, size});
+        ZDRSkinnerUpdateCurrentMesh(character.skinner, character.node);
+        ZDRNodeGetBoundingBox(group, true, &box);
+    }
+    expectNear(box.center, {6, 0, 0});
+}
+
 TEST(ZDRSkinner, TellsAGroupWhereItIsAlsoAfterATest)
 {
     Character character(oneVertex({1, 0, 0}), 1, {{{0, 1.f}}});
