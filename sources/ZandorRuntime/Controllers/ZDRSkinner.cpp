@@ -45,6 +45,7 @@ HBRef<ZDRNode> ZDRSkinnerGetSkeleton(const ZDRSkinner* skinner)
 void ZDRSkinnerSetSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton)
 {
     skinner->skeleton = skeleton;
+    skinner->keptSkeleton = nullptr;
 }
 
 HBRef<HBArray> ZDRSkinnerGetJoints(const ZDRSkinner* skinner)
@@ -109,6 +110,14 @@ static void letGoOfJointsAbove(ZDRSkinner* skinner, ZDRNode* node)
             skinner->jointsAbove.push_back({index, above});
         }
     }
+}
+
+// What stands between it and the joints places them, also when the rest of the character has gone.
+static void keepSkeletonUnlessAbove(ZDRSkinner* skinner, const ZDRNode* node)
+{
+    auto skeleton = skinner->skeleton.get();
+    bool isAbove = skeleton && ZDRNodeHasChildNode(skeleton, node);
+    skinner->keptSkeleton = isAbove ? nullptr : skeleton;
 }
 
 using NodePairs = HBTable<HBObject*, ZDRNode*>;
@@ -364,6 +373,7 @@ bool ZDRSkinnerUpdateCurrentMesh(ZDRSkinner* skinner, ZDRNode* node)
 {
     bool isShown = update(skinner, node);
     letGoOfJointsAbove(skinner, node);
+    keepSkeletonUnlessAbove(skinner, node);
     return isShown;
 }
 
@@ -481,6 +491,7 @@ void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box)
     }
     JointsLock lock(skinner, node);
     if (!lock.isOpen) {
+        skinner->boxIsOld = true;
         *box = skinner->box;
         return;
     }

@@ -21,7 +21,8 @@ struct ZDRSkinner : ZDREntity {
     static constexpr HBClass& kClass = kZDRSkinnerContextClass;
 
     HBRef<ZDRSkin> skin;
-    HBWeak<ZDRNode> skeleton; // the root of the joints. It may be above the skinner's own node
+    HBWeak<ZDRNode> skeleton;    // the root of the joints
+    HBRef<ZDRNode> keptSkeleton; // the same, while it is not above the skinner's own node
 
     // Of ZDRNode, in the skin's order. Joints above the skinner's own node keep it and are not kept
     // by it: empty nodes with their names have their places.

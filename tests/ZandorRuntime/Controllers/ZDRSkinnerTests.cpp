@@ -246,6 +246,22 @@ TEST(ZDRSkinner, KnowsItsPlaceAgainAfterItHadNoSize)
     expectNear(box.center, {6, 0, 0});
 }
 
+// Documents often have a node there that turns and scales the whole skeleton.
+TEST(ZDRSkinner, KeepsTheNodeAboveItsJoints)
+{
+    Character character(oneVertex({1, 0, 0}), 1, {{{0, 1.f}}});
+    scale(character.skeleton, {3, 3, 3});
+    EXPECT_TRUE(ZDRSkinnerUpdateCurrentMesh(character.skinner, character.node));
+    HBWeak<ZDRNode> skeleton = character.skeleton;
+    character.skeleton = nullptr;
+    ASSERT_TRUE(skeleton.get());
+    expectNear(bentVertex(character), {3, 0, 0});
+
+    ZDRNodeAddChildNode(skeleton.get().get(), character.node); // now it would keep itself
+    ZDRSkinnerUpdateCurrentMesh(character.skinner, character.node);
+    EXPECT_FALSE(skeleton.get());
+}
+
 TEST(ZDRSkinner, TellsAGroupWhereItIsAlsoAfterATest)
 {
     Character character(oneVertex({1, 0, 0}), 1, {{{0, 1.f}}});
