@@ -123,12 +123,23 @@ void VORNode::setCamera(const HBRef<VORCamera>& camera)
 
 HBRef<VORSkinner> VORNode::skinner() const
 {
-    return attached(kSkinner);
+    auto skinner = attached(kSkinner);
+    if (skinner && !isPresentationInstance() && !skinner->node.get())
+        skinner->node = const_cast<VORNode*>(this);
+    return skinner;
 }
 
+// A skinner holds the pose of its node, and bends that one's geometry.
 void VORNode::setSkinner(const HBRef<VORSkinner>& skinner)
 {
-    attach(kSkinner, skinner);
+    if (isPresentationInstance())
+        return model<VORNode>()->setSkinner(skinner);
+    auto other = skinner ? skinner->node.get() : nullptr;
+    bool isTaken = other && other != this && other->skinner() == skinner;
+    auto own = isTaken ? skinner->copy() : skinner;
+    if (own)
+        own->node = this;
+    attach(kSkinner, own);
 }
 
 HBRef<VORMorpher> VORNode::morpher() const

@@ -22,6 +22,8 @@ void VORNode::copyTo(VORAnimatable* copy) const
     node->setRendererDelegate(rendererDelegate());
     auto skinner = this->skinner();
     node->setSkinner(skinner ? skinner->copy() : nullptr);
+    if (skinner) // which may bend another geometry than that of its node
+        node->skinner()->setBaseGeometry(skinner->baseGeometry());
     auto morpher = this->morpher();
     node->setMorpher(morpher ? morpher->copy() : nullptr);
     node->setGizmo(isGizmo());

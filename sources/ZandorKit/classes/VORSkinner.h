@@ -13,6 +13,9 @@ extern VORClass kVORSkinnerClass;
 //
 //   auto twin = character->clone();
 //   twin->skinner()->setSkeleton(twin->childNodeWithName("hips"_hb));
+//
+// Each node has a skinner of its own. One that is set for a second node, such as a coat with the
+// vertices of the body, is copied.
 struct VORSkinner : VORAnimatable {
     static constexpr VORClass& kClass = kVORSkinnerClass;
 
@@ -34,4 +37,8 @@ struct VORSkinner : VORAnimatable {
 protected:
     VORSkinner();
     HBRef<VORObject> createCopy() const override;
+
+private:
+    friend VORNode;
+    HBWeak<VORNode> node; // that it belongs to
 };

@@ -216,3 +216,29 @@ TEST(VORSkinner, FollowsTheSkeletonOfACopiedCharacter)
     EXPECT_EQ(hitAt(renderer, 3.5), 1);
     EXPECT_EQ(hitAt(renderer, 5.5), 0);
 }
+
+// A coat that is worn over it, for example.
+TEST(VORSkinner, BendsAnotherNodeAsWell)
+{
+    auto scene = VORScene::scene();
+    auto arm = makeArm(scene);
+    auto body = arm->childNodeWithName("body"_hb);
+    auto coat = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(4, 2));
+    arm->addChildNode(coat);
+    coat->setSkinner(body->skinner());
+    coat->setPosition({0, 0, 1}); // it is drawn where the joints are
+    arm->childNodeWithName("hand"_hb)->setPosition({4, 0, 0});
+    auto renderer = VORRenderer::offscreenRendererWithSize({8, 8});
+    renderer->setScene(scene);
+    renderer->render();
+    EXPECT_EQ(hitAt(renderer, 4.5), 2);
+    EXPECT_EQ(hitAt(renderer, 5.5), 1);
+
+    body->skinner()->setBaseGeometry(VORPlane::planeWithWidth(6, 2));
+    renderer->render();
+    EXPECT_EQ(hitAt(renderer, 6.5), 1);
+    auto twin = arm->clone();
+    scene->rootNode()->addChildNode(twin);
+    renderer->render();
+    EXPECT_EQ(hitAt(renderer, 6.5), 2);
+}
