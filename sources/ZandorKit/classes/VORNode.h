@@ -73,7 +73,7 @@ struct VORNode : VOREntity {
     void setPosition(const VORVector3& position);
     VORVector4 rotation() const;
     void setRotation(const VORVector4& axisAngle);
-    VORVector4 quaternion() const;
+    VORVector4 quaternion() const; // of length 1
     void setQuaternion(const VORVector4& quaternion);
     VORVector3 scale() const;
     void setScale(const VORVector3& scale);
@@ -154,8 +154,8 @@ struct VORNode : VOREntity {
 
     // Around all that is drawn below the node, in its own space. False, with nothing written, when
     // there is nothing. Characters and blended shapes count as they are at rest; the presentation
-    // node knows them as they are seen. A fixed box takes the place of the computed one, and null
-    // removes it.
+    // node knows them as they are seen, and its box leaves out what is hidden. A fixed box takes
+    // the place of the computed one, and null removes it.
     bool getBoundingBoxMin(VORVector3* minimum, VORVector3* maximum) const;
     void setBoundingBoxMin(const VORVector3* minimum, const VORVector3* maximum);
     bool getBoundingSphereCenter(VORVector3* center, double* radius) const;

@@ -28,17 +28,20 @@ static void merge(std::optional<Box>* box, const Box& other)
 
 bool VORNode::getBoundingBoxMin(VORVector3* minimum, VORVector3* maximum) const
 {
+    Box part;
     if (isPresentationInstance()) {
         auto node = nodeRef();
         ZDREntityLockScene lock(node);
-        return ZDRGetBoundingBox(node, true, minimum, maximum);
+        if (!ZDRGetBoundingBox(node, true, &part.minimum, &part.maximum))
+            return false;
+        write(part, minimum, maximum);
+        return true;
     }
     if (const Box* fixed = state<VORNodeReserved>().fixedBox.get()) {
         write(*fixed, minimum, maximum);
         return true;
     }
     std::optional<Box> box;
-    Box part;
     auto geometry = this->geometry();
     if (geometry && geometry->getBoundingBoxMin(&part.minimum, &part.maximum))
         merge(&box, part);

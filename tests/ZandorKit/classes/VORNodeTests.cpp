@@ -127,6 +127,7 @@ TEST(VORNode, HasTheBoxAndTheSphereOfAllBelow)
     double radius;
     auto node = VORNode::node();
     EXPECT_FALSE(node->getBoundingBoxMin(&minimum, &maximum));
+    EXPECT_FALSE(node->presentationNode()->getBoundingBoxMin(&minimum, &maximum));
     EXPECT_EQ(minimum.x, 7);
 
     auto cube = VORNode::nodeWithGeometry(makePublicCube());
