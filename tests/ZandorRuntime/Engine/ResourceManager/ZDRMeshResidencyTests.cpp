@@ -198,3 +198,20 @@ TEST_P(MeshesOnTheGPU, CanBePackedIntoLargeBuffers)
     EXPECT_EQ(first->memoryBlock->offset, 0u);
     EXPECT_NE(first->name, second->name); // 36 of 64 bytes were taken
 }
+
+TEST_P(MeshesOnTheGPU, AreNotDrawnWithoutMemory)
+{
+    // GL is asked for more than there is.
+    static decltype(epoxy_glBufferData) fill;
+    fill = epoxy_glBufferData;
+    epoxy_glBufferData = [](GLenum target, GLsizeiptr, const void*, GLenum usage) {
+        fill(target, GLsizeiptr(1) << 60, nullptr, usage);
+    };
+    LogLines log;
+    EXPECT_EQ(drawn(makeCover(), makePlainProgram("vec4(1.)"))[0], 0);
+    epoxy_glBufferData = fill;
+    auto lines = log.take();
+    ASSERT_EQ(lines.size(), 3u); // for the vertices, for the indices, and that there are none
+    EXPECT_EQ(lines[0], "Vorlane: error, GL can't hold a buffer of 36 bytes: error 0x505");
+    EXPECT_EQ(gpu.context->stats.vboCount + gpu.context->stats.iboCount, 0u);
+}

@@ -16,14 +16,21 @@ using Stats = ZDRRendererContextStats;
 // Buffers. Those of indices are uploaded as vertices are: the binding for indices belongs to the
 // vertex array that happens to be bound.
 
+// Null when GL has no memory for it.
 static HBRef<ZDRBufferObject> makeBuffer(ZDRRendererContext* context, ZDRBufferObjectTarget target,
     int64_t size, const void* bytes, GLenum usage)
 {
     GLuint name = 0;
     glGenBuffers(1, &name);
     glBindBuffer(GL_ARRAY_BUFFER, name);
+    while (glGetError()) { } // somebody else's
     glBufferData(GL_ARRAY_BUFFER, size, bytes, usage);
     context->stats.vboSwitches++;
+    if (GLenum error = glGetError()) {
+        ZDRLogErr("GL can't hold a buffer of %ld bytes: error 0x%x", size, error);
+        glDeleteBuffers(1, &name);
+        return nullptr;
+    }
     bool isVertices = target == kZDRBufferObjectTargetVertices;
     ZDRRendererContextCountAlive(context, isVertices ? &Stats::vboCount : &Stats::iboCount, 1);
     ZDRRendererContextCountAlive(context, isVertices ? &Stats::vboMemory : &Stats::iboMemory, size);
@@ -119,7 +126,8 @@ HBRef<ZDRBufferObject> ZDRRendererContextCreateBufferObjectForMeshElement(
         return nullptr;
     auto buffer = makeBuffer(
         context, kZDRBufferObjectTargetIndices, data->length(), data->bytes(), GL_STATIC_DRAW);
-    noteIndexes(buffer, element);
+    if (buffer)
+        noteIndexes(buffer, element);
     return buffer;
 }
 
