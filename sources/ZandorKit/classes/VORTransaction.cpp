@@ -162,6 +162,8 @@ void VORTransaction::postCommandWithContext(HBObject* context, VORObject* object
     HBRef<HBObject> changed = coreObject ? coreObject : HBRef(context);
     if (!ZDRGetScene(changed))
         changed = coreObjectIn(arguments);
+    // What it attaches may lie in another scene. A flush locks several, too.
+    ZDRTransactionLockScope flushLock;
     ZDREntityLockScene lock(changed);
     storeModelValue(coreObject, arguments, keyPath);
     applyFunction(object, commandID, arguments, keyPath, 0);

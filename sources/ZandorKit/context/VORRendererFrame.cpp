@@ -15,27 +15,6 @@
 #include <algorithm>
 #include <epoxy/gl.h>
 
-// Keeps flushes out while a frame is drawn.
-class FlushLock {
-public:
-    explicit FlushLock(bool isTaken)
-        : isTaken(isTaken)
-    {
-        if (isTaken)
-            ZDRTransactionLock();
-    }
-    ~FlushLock()
-    {
-        if (isTaken)
-            ZDRTransactionUnlock();
-    }
-    FlushLock(const FlushLock&) = delete;
-    FlushLock& operator=(const FlushLock&) = delete;
-
-private:
-    const bool isTaken;
-};
-
 // Gives the values of the scene their state at the time of the frame. True while they change with
 // the system time.
 static bool animate(ZDRScene* scene, double systemTime, double sceneTime,
@@ -113,7 +92,7 @@ VORRendererFrame VORRendererReserved::draw(HGLContext* glContext)
     else
         rendererContext->stats.drawStep = 0;
 
-    FlushLock flushLock(!isPrivate);
+    ZDRTransactionLockScope flushLock(!isPrivate);
     ZDREntityLockScene sceneLock(drawn);
     if (rendererContext->profile == kZDRProfileLegacy) {
         glMatrixMode(GL_MODELVIEW);
@@ -167,7 +146,7 @@ void VORRendererReserved::drawTree(ZDRNode* node)
     auto context = engineContext();
     if (!context->scene || !canDrawInto(context->rendererContext))
         return;
-    FlushLock flushLock(true);
+    ZDRTransactionLockScope flushLock;
     ZDREntityLockScene sceneLock(context->scene);
     ZDREnginePipelineApplyNotificationQueue(ZDRSceneGetEnginePipeline(context->scene));
     ZDRResourceManagerFlush(context->resourceManager, context->rendererContext);
@@ -192,7 +171,7 @@ void VORRenderer::evaluateAnimationsAtSystemTime(double time)
     auto& own = state<VORRendererReserved>();
     HBObjectLock lock(this, own.mutex);
     setSystemTime(time);
-    FlushLock flushLock(true);
+    ZDRTransactionLockScope flushLock;
     HBRef<ZDRScene> scene = own.coreScene();
     if (!scene)
         return;

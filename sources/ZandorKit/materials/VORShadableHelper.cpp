@@ -226,6 +226,7 @@ static void post(
             keyPath, keyPath != nullptr, apply);
         return;
     }
+    ZDRTransactionLockScope flushLock; // the value may belong to another scene
     ZDREntityLockScene lock(entity);
     apply(helper, commandID, arguments, keyPath, 0);
 }

@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBQueue.h"
 #include "ZandorRuntime/Animation/ZDRAnimationNode.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Transactions/ZDRTransactionInternal.h"
 
@@ -260,6 +261,19 @@ void ZDRTransactionUnlock()
 bool ZDRTransactionIsLocked()
 {
     return ZDRTransactionGetStack().lockCount;
+}
+
+ZDRTransactionLockScope::ZDRTransactionLockScope(bool isWanted)
+    : isTaken(isWanted && !ZDRSceneIsLockedHere() && !ZDRSceneIsEndingHere())
+{
+    if (isTaken)
+        ZDRTransactionLock();
+}
+
+ZDRTransactionLockScope::~ZDRTransactionLockScope()
+{
+    if (isTaken)
+        ZDRTransactionUnlock();
 }
 
 // Completion

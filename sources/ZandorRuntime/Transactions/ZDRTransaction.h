@@ -81,3 +81,16 @@ void ZDRTransactionAddCommand(ZDRTransaction* transaction, HBObject* context, HB
 void ZDRTransactionLock();
 void ZDRTransactionUnlock();
 bool ZDRTransactionIsLocked();
+
+// The same for a scope. Does nothing on a thread that has locked a scene or takes one apart: it
+// must not wait for a flush, which may want that scene.
+class ZDRTransactionLockScope {
+public:
+    explicit ZDRTransactionLockScope(bool isWanted = true);
+    ~ZDRTransactionLockScope();
+    ZDRTransactionLockScope(const ZDRTransactionLockScope&) = delete;
+    ZDRTransactionLockScope& operator=(const ZDRTransactionLockScope&) = delete;
+
+private:
+    const bool isTaken;
+};

@@ -174,3 +174,29 @@ TEST(SceneThreads, EditTheChildrenOfOneNode)
     for (int64_t i = 0; i < 10; i++)
         EXPECT_EQ(shown.at(i)->nodeRef(), children.at(i)->nodeRef()) << i;
 }
+
+// One thread shows at once what belongs to the scene of another one, which flushes changes of both.
+TEST(SceneThreads, ShareWhileTheyAreFlushed)
+{
+    for (int i = 0; i < 20; i++) {
+        auto scene = VORScene::scene(), other = VORScene::scene();
+        auto root = scene->rootNode(), otherRoot = other->rootNode();
+        otherRoot->setGeometry(makePublicCube());
+        VORTransaction::flush();
+        std::atomic<bool> isPosted = false;
+        std::thread flushing([&] {
+            for (int j = 0; j < 1000; j++)
+                otherRoot->setPosition({double(j), 0, 0});
+            root->setPosition({1, 0, 0});
+            isPosted = true;
+            VORTransaction::flush();
+        });
+        while (!isPosted)
+            std::this_thread::yield();
+        {
+            VORImmediateTransactionScope scope;
+            root->setGeometry(otherRoot->geometry());
+        }
+        flushing.join();
+    }
+}
