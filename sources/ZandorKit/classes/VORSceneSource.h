@@ -64,7 +64,8 @@ struct VORSceneSource : VORObject {
     HBRef<HBDictionary> copyPropertiesAtIndex(
         int64_t index, const HBRef<HBDictionary>& options = nullptr) const;
 
-    // The last thing that is wrong with a COLLADA document, or null.
+    // What is wrong with a COLLADA file, or null. The error has one for each fault under
+    // VORDetailedErrorsKey, with its element or its line.
     HBRef<HBError> performConsistencyCheck() const;
 
     HBRef<HBURL> url() const;

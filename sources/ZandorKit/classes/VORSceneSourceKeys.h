@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Host/Base/HBString.h"
+#include "ZandorIO/ZDRSceneSourceOptions.h" // the keys of errors
 
 // What an application may ask for when it loads a scene. A switch is on only when its value is the
 // boolean true.

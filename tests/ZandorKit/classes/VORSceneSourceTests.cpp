@@ -198,6 +198,23 @@ TEST(VORSceneSource, SaysWhatIsWrongInTheWordsOfTheSystem)
         HBErrorCopyLocalizedDescription(error)->text(), "The document data could not be read.");
 }
 
+TEST(VORSceneSource, TellsAuthorsWhereTheFaultsAre)
+{
+    TemporaryFolder folder;
+    auto check = [&](const std::string& libraries) {
+        auto path = folder.write("a.dae", colladaDocument(libraries, "<node/>"));
+        return VORSceneSource::sceneSourceWithURL(urlOf(path))->performConsistencyCheck();
+    };
+    EXPECT_FALSE(check(""));
+    auto error = check("\n<library_cameras/>");
+    ASSERT_TRUE(error);
+    auto faults = error->userInfo->get<HBArray>(VORDetailedErrorsKey);
+    ASSERT_TRUE(faults && faults->count() == 1);
+    EXPECT_EQ(HBFormat("%@",
+                  faults->at<HBError>(0)->userInfo->get(VORConsistencyLineNumberErrorKey)),
+        "3");
+}
+
 TEST(VORSceneSource, FetchesDocumentsFromTheWeb)
 {
     TemporaryFolder folder;
