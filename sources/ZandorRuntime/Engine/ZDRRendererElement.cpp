@@ -240,9 +240,9 @@ ZDRRendererElementProgramHashCode* ZDRRendererElementGetHashCode(
     const HBArray* lights = context->lights;
     auto& hashCode = element->hashCodes[context->usesDefaultLight];
     if (!hashCode && element->material) {
-        hashCode =
-            ZDRRendererElementProgramHashCodeCreate(element->node, element->mesh, element->bindInfo,
-                lights, ZDREngineContextGetLightingEnabled(context), element->material);
+        hashCode = ZDRRendererElementProgramHashCodeCreate(element->node, element->mesh,
+            element->bindInfo, lights, ZDREngineContextGetLightingEnabled(context),
+            element->material, element->meshElement && element->meshElement->doubleSided);
         element->flags &= ~kZDRRendererElementHasSortKey;
     }
     return hashCode;

@@ -71,6 +71,34 @@ TEST(ZDRIOColladaPictures, ShowATextureAsItsCoordinatesSay)
     }
 }
 
+// Tools write it beside the mesh, not in the material.
+TEST(ZDRIOColladaPictures, LightDoubleSidedMeshesFromBehind)
+{
+    auto mesh = colladaSource("n", 3, {0, 0, 1})
+        + colladaSimpleMesh({-1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1, 0},
+            "<polylist count=\"1\">" + colladaInput("VERTEX", "v", 0)
+                + colladaInput("NORMAL", "n", 1)
+                + "<vcount>4</vcount><p>0 0 1 0 2 0 3 0</p></polylist>");
+    auto text = colladaMeshDocument(mesh);
+    text.insert(text.find("</geometry>"),
+        "<extra><technique profile=\"MAYA\"><double_sided>1</double_sided></technique></extra>");
+    for (auto angle : {"0", "180"}) {
+        auto turned = text;
+        turned.insert(
+            turned.find("<instance_geometry"), "<rotate>0 1 0 " + std::string(angle) + "</rotate>");
+        auto scene = loadText(turned).scene;
+        ASSERT_TRUE(scene);
+        auto camera = makeCamera();
+        moveTo(camera, {0, 0, 2});
+        addCamera(scene, camera);
+        ZDRNodeAddChildNode(camera, makeLight(kZDRLightTypeDirectional).get());
+        SceneRenderer renderer(kHGLProfile3_2Core, scene);
+        ZDREngineContextSetPointOfView(renderer.context, camera);
+        renderer.frame();
+        EXPECT_EQ(renderer.at(32, 32), (Pixel{255, 255, 255, 255})) << angle;
+    }
+}
+
 TEST(ZDRIOColladaPictures, StayWhenMeshesAreCleanedUp)
 {
     TemporaryFolder folder;

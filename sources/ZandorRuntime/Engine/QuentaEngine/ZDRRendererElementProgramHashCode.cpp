@@ -99,7 +99,7 @@ namespace {
 class Builder {
 public:
     Builder(ZDRNode* node, ZDRMesh* mesh, const ZDREffectCommonProfileBindInfo* bindInfo,
-        const HBArray* lights, bool lightingEnabled, ZDRMaterial* material);
+        const HBArray* lights, bool lightingEnabled, ZDRMaterial* material, bool isDoubleSided);
     HBRef<HashCode> find() const;
     HBRef<HashCode> make() const;
 
@@ -137,7 +137,7 @@ private:
 } // namespace
 
 Builder::Builder(ZDRNode* node, ZDRMesh* mesh, const ZDREffectCommonProfileBindInfo* bindInfo,
-    const HBArray* lights, bool lightingEnabled, ZDRMaterial* material)
+    const HBArray* lights, bool lightingEnabled, ZDRMaterial* material, bool isDoubleSided)
     : node(node)
     , bindInfo(bindInfo)
     , profile(ZDRMaterialGetCommonProfile(material))
@@ -145,7 +145,7 @@ Builder::Builder(ZDRNode* node, ZDRMesh* mesh, const ZDREffectCommonProfileBindI
     const ZDREntity* geometry = node ? ZDRNodeGetGeometry(node) : nullptr;
     addModifiers(0, material);
     addModifiers(1, geometry);
-    key.commonProfile = ZDREffectCommonProfileGetHashCode(profile);
+    key.commonProfile = uint16_t(ZDREffectCommonProfileGetHashCode(profile) | isDoubleSided << 5);
     lightingEnabled &= profile->lightingModel != kZDRLightingModelNone;
     key.lightsCount =
         lights ? uint8_t(std::min<int64_t>(lights->count(), kZDRHashedLightCount)) : 0;
@@ -452,9 +452,9 @@ HBRef<HashCode> Builder::make() const
 
 HBRef<HashCode> ZDRRendererElementProgramHashCodeCreate(ZDRNode* node, ZDRMesh* mesh,
     const ZDREffectCommonProfileBindInfo* bindInfo, const HBArray* lights, bool lightingEnabled,
-    ZDRMaterial* material)
+    ZDRMaterial* material, bool isDoubleSided)
 {
-    Builder builder(node, mesh, bindInfo, lights, lightingEnabled, material);
+    Builder builder(node, mesh, bindInfo, lights, lightingEnabled, material, isDoubleSided);
     if (auto known = builder.find())
         return known;
     return shareOrKeep(builder.make());

@@ -85,10 +85,11 @@ struct ZDRRendererElementProgramHashCode : HBObject {
 uint32_t ZDRRendererElementProgramHashCodeGetTypeID();
 
 // Node, mesh and lights may be null. The lights are nodes, of which the first eight count. Without
-// a bind info the default one counts.
+// a bind info the default one counts. Elements of a mesh can be double-sided where the material
+// isn't.
 HBRef<ZDRRendererElementProgramHashCode> ZDRRendererElementProgramHashCodeCreate(ZDRNode* node,
     ZDRMesh* mesh, const ZDREffectCommonProfileBindInfo* bindInfo, const HBArray* lights,
-    bool lightingEnabled, ZDRMaterial* material);
+    bool lightingEnabled, ZDRMaterial* material, bool isDoubleSided = false);
 
 HBString* ZDRRendererElementProgramHashCodeGetHashCode(
     const ZDRRendererElementProgramHashCode* hashCode); // the same content as a text
