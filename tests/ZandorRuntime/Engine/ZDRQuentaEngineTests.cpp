@@ -180,7 +180,7 @@ struct LitPlane {
         auto large = makePlane(material, 8);
         ZDRNodeSetGeometry(plane, ZDRNodeGetGeometry(large));
     }
-    void mirror() { ZDRTransformsSetScale(ZDRNodeGetTransform(plane), {-1, 1, 1}); }
+    void mirror(ZDRNode* node) { ZDRTransformsSetScale(ZDRNodeGetTransform(node), {-1, 1, 1}); }
 };
 
 struct LightCase {
@@ -203,7 +203,7 @@ void addMirrored(LitPlane& s)
 {
     s.setDiffuse(grey(0.5f));
     addDirectional(s, 0);
-    s.mirror();
+    s.mirror(s.plane);
 }
 
 const LightCase kLightCases[] = {
@@ -238,6 +238,13 @@ const LightCase kLightCases[] = {
         },
         same(128)},
     {"mirrored", addMirrored, same(128)},
+    {"mirrored with all around it",
+        [](auto& s) {
+            s.setDiffuse(grey(0.5f));
+            addDirectional(s, 0);
+            s.mirror(ZDRSceneGetRootNode(s.scene));
+        },
+        same(128)},
     {"mirrored, front faces culled",
         [](auto& s) {
             addMirrored(s);
