@@ -80,13 +80,15 @@ struct VORMaterialProperty : VORAnimatable {
     HBRef<HGColor> borderColor() const; // of what is clamped to it; null: opaque black
     void setBorderColor(const HBRef<HGColor>& color);
 
+    // A picture that is seen smaller than it is looks smooth with mipmaps: it has none until
+    // setMipFilter(VORLinearFiltering).
     VORFilterMode minificationFilter() const;
     void setMinificationFilter(VORFilterMode mode);
     VORFilterMode magnificationFilter() const;
     void setMagnificationFilter(VORFilterMode mode);
     VORFilterMode mipFilter() const;
     void setMipFilter(VORFilterMode mode);
-    double maxAnisotropy() const; // -1: the most that the renderer can do
+    double maxAnisotropy() const; // -1: the most that the renderer can do quickly
     void setMaxAnisotropy(double anisotropy);
 
     void copyPropertiesFrom(const HBRef<VORMaterialProperty>& other);

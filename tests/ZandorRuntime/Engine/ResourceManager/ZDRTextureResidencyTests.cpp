@@ -155,6 +155,24 @@ TEST_P(TexturesOnTheGPU, AreThereOnceForEachUseOfMipmaps)
     EXPECT_EQ(gpu.context->stats.texMemory, 0u);
 }
 
+// Without mipmaps that takes a processor seconds for something small.
+TEST_P(TexturesOnTheGPU, AreSmoothedByGraphicsCardsAndAmongMipmaps)
+{
+    auto image = plainImage({255, 0, 0}, 4, 4);
+    auto anisotropy = [&](ZDRTextureSampler* sampler) {
+        GLfloat value = 0;
+        gpu.bind(image, 0, sampler);
+        glGetTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_MAX_ANISOTROPY_EXT, &value);
+        return value;
+    };
+    GLfloat most = 0;
+    glGetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &most);
+    std::string_view renderer = reinterpret_cast<const char*>(glGetString(GL_RENDERER));
+    bool isProcessor = renderer.find("llvmpipe") == 0 || renderer.find("softpipe") == 0;
+    EXPECT_EQ(anisotropy(ZDRTextureSamplerCreateWithOptions(2, 2, 2, 2, 2, 2).get()), most);
+    EXPECT_EQ(anisotropy(ZDRTextureSamplerGetDefault()), isProcessor ? 1 : most);
+}
+
 TEST_P(TexturesOnTheGPU, StayWithinTheirCache)
 {
     ZDRResourceManagerSetTextureCacheSize(gpu.manager, 2 * 64);

@@ -119,6 +119,23 @@ static float largestAnisotropy(ZDRRendererContext* context)
     return largest;
 }
 
+// Mesa without a graphics card reads every texel that a pixel covers. When there are no mipmaps,
+// that is nearly the whole picture for each pixel of something small.
+static bool readsAllTexels()
+{
+    std::string_view name = reinterpret_cast<const char*>(glGetString(GL_RENDERER));
+    return name.starts_with("llvmpipe") || name.starts_with("softpipe");
+}
+
+static float wantedAnisotropy(const ZDRTextureSampler* sampler, bool hasLevels)
+{
+    if (sampler->magFilter == kZDRFilterModeNearest)
+        return 1; // drivers smooth all that is anisotropic
+    if (sampler->anisotropy != -1)
+        return sampler->anisotropy;
+    return hasLevels || !readsAllTexels() ? FLT_MAX : 1;
+}
+
 void ZDRRendererContextApplyTextureSampler(
     ZDRRendererContext* context, ZDRTexture* texture, const ZDRTextureSampler* sampler)
 {
@@ -129,14 +146,13 @@ void ZDRRendererContextApplyTextureSampler(
     glTexParameteri(target, GL_TEXTURE_WRAP_R, wrapModeInGL(context, target, sampler->wrapP));
     glTexParameteri(target, GL_TEXTURE_MAG_FILTER,
         sampler->magFilter < kZDRFilterModeLinear ? GL_NEAREST : GL_LINEAR);
-    glTexParameteri(target, GL_TEXTURE_MIN_FILTER, minFilterInGL(sampler, texture->hasMipmaps));
+    GLint minFilter = minFilterInGL(sampler, texture->hasMipmaps);
+    glTexParameteri(target, GL_TEXTURE_MIN_FILTER, minFilter);
     float most = largestAnisotropy(context);
     if (most > 0) {
-        // Drivers smooth all that is anisotropic.
-        bool isSmooth = sampler->magFilter != kZDRFilterModeNearest;
-        float wanted = !isSmooth ? 1 : sampler->anisotropy == -1 ? FLT_MAX : sampler->anisotropy;
-        glTexParameterf(
-            target, GL_TEXTURE_MAX_ANISOTROPY_EXT, std::max(1.0f, std::min(most, wanted)));
+        bool hasLevels = minFilter != GL_NEAREST && minFilter != GL_LINEAR;
+        glTexParameterf(target, GL_TEXTURE_MAX_ANISOTROPY_EXT,
+            std::max(1.0f, std::min(most, wantedAnisotropy(sampler, hasLevels))));
     }
 }
 
