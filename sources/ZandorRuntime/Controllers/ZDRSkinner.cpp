@@ -616,11 +616,15 @@ static void fillLibrary(HBObject* object, ZDRLibrary* library, HBDictionary* opt
         ZDRLibraryAddEntry(library, skinner->skin);
         ZDRFillLibraryForSerialization(skinner->skin, library, options);
     }
+    // With the nodes that place them, unless these are part of the scene.
+    auto add = [library](ZDRNode* node) {
+        for (; node && !ZDRLibraryGetEntryID(library, node); node = node->parent)
+            ZDRLibraryAddEntry(library, node);
+    };
     auto joints = ZDRSkinnerGetJoints(skinner);
-    for (int64_t i = 0; joints && i < joints->count(); i++)
-        ZDRLibraryAddEntry(library, joints->at(i));
-    if (auto skeleton = archivedSkeletonOf(skinner))
-        ZDRLibraryAddEntry(library, skeleton);
+    for (ZDRNode* joint : HBEach<ZDRNode>(joints))
+        add(joint);
+    add(archivedSkeletonOf(skinner).get());
 }
 
 // The type

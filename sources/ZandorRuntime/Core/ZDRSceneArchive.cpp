@@ -1,6 +1,8 @@
 // Scenes in archives. The nodes are entries of their own; the scene holds the shape of the tree.
 
+#include "Host/Base/HBTable.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDREffectSlotInternal.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRSceneInternal.h"
@@ -13,7 +15,7 @@ static HBString* const kBackgroundKey = "background"_hb;
 // Writing
 
 // Gizmos and nodes without an entry are left out with all below them.
-static HBRef<HBDictionary> copySerializedHierarchy(ZDRNode* node, ZDRLibrary* library)
+static HBRef<HBMutableDictionary> copySerializedHierarchy(ZDRNode* node, ZDRLibrary* library)
 {
     if (ZDRNodeIsGizmo(node))
         return nullptr;
@@ -33,6 +35,42 @@ static HBRef<HBDictionary> copySerializedHierarchy(ZDRNode* node, ZDRLibrary* li
     return list;
 }
 
+// The joints of a character may stand outside of the scene. They are read back below its root, with
+// the nodes above them, which place them.
+static void addJointsFromOutside(ZDRNode* root, ZDRLibrary* library, HBMutableDictionary* tree)
+{
+    HBTable<ZDRNode*, HBRef<HBMutableDictionary>> lists;
+    lists[root] = tree;
+    auto add = [&](ZDRNode* joint) {
+        HBRef<HBMutableDictionary> below;
+        for (ZDRNode* node = joint;; node = node->parent ? node->parent : root) {
+            HBRef<HBMutableDictionary>& list = lists[node];
+            bool isKnown = list;
+            if (!isKnown) {
+                list = HBMutableDictionaryCreate();
+                list->set(
+                    "nodeID"_hb, HBNumberCreate(int32_t(ZDRLibraryGetEntryID(library, node))));
+            }
+            if (below) {
+                list->setIfAbsent("childs"_hb, HBMutableArrayCreate().get());
+                list->get<HBMutableArray>("childs"_hb)->append(below);
+            }
+            if (isKnown)
+                return;
+            below = list;
+        }
+    };
+    ZDRNodeApplyHierarchy(root, [&](ZDRNode* node) {
+        ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
+        auto joints = skinner ? ZDRSkinnerGetJoints(skinner) : nullptr;
+        for (ZDRNode* joint : HBEach<ZDRNode>(joints)) {
+            if (ZDRLibraryGetEntryID(library, joint) && !ZDRNodeHasChildNode(root, joint))
+                add(joint);
+        }
+        return kZDRNodeWalkOn;
+    });
+}
+
 HBRef<HBObject> ZDRSceneCopyPropertyList(
     HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error)
 {
@@ -50,8 +88,10 @@ HBRef<HBObject> ZDRSceneCopyPropertyList(
     if (scene->playbackSpeed != 1)
         list->set("playbackSpeed"_hb, HBNumberCreate(scene->playbackSpeed));
     ZDREffectSlotWriteAlone(scene->background, kBackgroundKey, list, library, options, error);
-    if (scene->rootNode)
-        list->set("nodeTree"_hb, copySerializedHierarchy(scene->rootNode, library));
+    auto tree = scene->rootNode ? copySerializedHierarchy(scene->rootNode, library) : nullptr;
+    if (tree)
+        addJointsFromOutside(scene->rootNode, library, tree);
+    list->set("nodeTree"_hb, tree);
     return list;
 }
 

@@ -97,6 +97,23 @@ TEST(CharacterFiles, BringBackTheSamePictures)
     EXPECT_EQ(countVertices(loaded), countVertices(scene));
 }
 
+TEST(CharacterFiles, BringAlongASkeletonFromOutsideTheScene)
+{
+    TemporaryFolder folder;
+    auto url = HBURLCreateWithFileSystemPath(folder / "strip.zdr");
+    Character strip = makeStrip();
+    auto elsewhere = ZDRNodeCreate(); // the rest of a character that has been taken apart
+    ZDRNodeAddChildNode(elsewhere, strip.skeleton);
+    moveTo(elsewhere, {0, -2, 0});
+    moveTo(strip.skeleton, {0, -2, 0});
+    moveTo(strip.joints[10], {0, 0.5, 0});
+    auto scene = VORScene::sceneWithSceneRef(makeScene({strip.node}).get());
+    auto renderer = VORRenderer::offscreenRendererWithSize({64, 64});
+    auto pictures = draw(renderer, scene);
+    ASSERT_TRUE(scene->writeToURL(url, kArchive));
+    EXPECT_TRUE(HBEqual(draw(renderer, VORScene::sceneWithURL(url))[0], pictures[0]));
+}
+
 // Each is an error or a scene, and a scene can be drawn, played and saved.
 TEST(CharacterFiles, DoNoHarmWhenTheyAreDamaged)
 {
