@@ -87,13 +87,13 @@ static void bindParameter(
     ZDRFXShaderAppendBinding(shader, binding);
 }
 
-TEST_P(ProfileParameters, FollowTheSceneTime)
+TEST_P(ProfileParameters, FollowTheSceneTimeOrHaveValues)
 {
     auto program = ZDRFXGLSLProgramCreateWithSources(
         "attribute vec4 a_first, a_position; uniform float unbound;"
         "void main() { gl_Position = a_position + a_first * unbound; }"_hb,
-        "uniform float LocalTime, angle, cosine;"
-        "void main() { gl_FragColor = vec4(LocalTime, angle, cosine, 1.0); }"_hb);
+        "uniform float LocalTime, angle, cosine, own;"
+        "void main() { gl_FragColor = vec4(LocalTime, angle, cosine, own); }"_hb);
     auto object = compile(program);
     auto uniform = [&](HBString* name) {
         float value = 0;
@@ -112,6 +112,12 @@ TEST_P(ProfileParameters, FollowTheSceneTime)
         ZDRFXParameterSetSemantic(parameter, semantic);
         bindParameter(profile, shader, symbol, parameter);
     }
+    auto binding = ZDRFXBindingCreate();
+    auto value = ZDRValueCreate(kZDRBaseTypeFloat, 1);
+    *static_cast<float*>(ZDRValueGetBytes(value)) = 3;
+    ZDRFXBindingSetSymbol(binding, "own"_hb);
+    ZDRFXBindingSetValue(binding, value);
+    ZDRFXShaderAppendBinding(shader, binding);
 
     auto engine = ZDREngineContextCreate();
     engine->rendererContext = context;
@@ -123,6 +129,7 @@ TEST_P(ProfileParameters, FollowTheSceneTime)
     EXPECT_FLOAT_EQ(uniform("LocalTime"_hb), 0.5f);
     EXPECT_FLOAT_EQ(uniform("angle"_hb), 3.14159265f);
     EXPECT_FLOAT_EQ(uniform("cosine"_hb), -1);
+    EXPECT_EQ(uniform("own"_hb), 3);
     EXPECT_EQ(uniform("unbound"_hb), 0); // its location is also that of an attribute
 }
 
@@ -171,13 +178,15 @@ TEST_P(ProfileParameters, SendValuesOfAllTypes)
     auto object = compile(program);
     const float oneFloat = 1.5f;
     const int32_t integer = -3;
-    const uint8_t boolean = 1;
+    const uint8_t boolean = 1, booleans[] = {0, 1};
+    const int32_t many[] = {7, 8, 9, 10};
     const double numbers[16] = {1.5, -2.7, 3, 4.25, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16};
     const struct {
         HBString* name;
         ZDRBaseType type;
         const void* value;
         std::vector<float> expected;
+        int64_t count = 1;
     } cases[] = {
         {"f"_hb, kZDRBaseTypeFloat, &oneFloat, {1.5f}},
         {"d"_hb, kZDRBaseTypeDouble, numbers, {1.5f}}, {"i"_hb, kZDRBaseTypeInt, &integer, {-3}},
@@ -190,10 +199,14 @@ TEST_P(ProfileParameters, SendValuesOfAllTypes)
         {"i2"_hb, kZDRBaseTypeIVector2, numbers, {1, -2}},
         {"i3"_hb, kZDRBaseTypeIVector3, numbers, {1, -2, 3}},
         {"i4"_hb, kZDRBaseTypeIVector4, numbers, {1, -2, 3, 4}},
+        {"v2"_hb, kZDRBaseTypeDouble, numbers + 2, {3, 4.25f}, 2},
+        {"i2"_hb, kZDRBaseTypeBool, booleans, {0, 1}, 2},
+        {"i3"_hb, kZDRBaseTypeInt, many, {7, 8, 9}, 3},
+        {"i4"_hb, kZDRBaseTypeInt, many, {7, 8, 9, 10}, 4},
         {"f"_hb, kZDRBaseTypeColor4, numbers, {1.5f}}, // changes nothing
     };
     for (auto& test : cases) {
-        auto value = ZDRValueCreate(test.type, 1);
+        auto value = ZDRValueCreate(test.type, test.count);
         ZDRValueInitFrom(value, test.value);
         int32_t location = ZDRFXGLSLProgramObjectGetUniformLocationOfSymbolNamed(object, test.name);
         LogLines log;

@@ -27,6 +27,7 @@ private:
     bool bindTransform(int32_t location, std::string_view semantic);
     void bindSampler(int32_t location, const ZDRFXSampler* sampler);
     void bindParameter(int32_t location, const ZDRFXParameter* parameter);
+    void bindValue(int32_t location, HBObject* value);
 
     ZDREngineContext* context;
     ZDRRendererContext* renderer;
@@ -132,9 +133,14 @@ void ParameterBinder::bindParameter(int32_t location, const ZDRFXParameter* para
         if (bindTime(location, semantic) || bindTransform(location, semantic))
             return;
     }
-    if (auto value = HBCast<ZDRValue>(parameter->value))
+    bindValue(location, parameter->value);
+}
+
+void ParameterBinder::bindValue(int32_t location, HBObject* object)
+{
+    if (auto value = HBCast<ZDRValue>(object))
         ZDRRendererContextSetValueUniformAtLocation(renderer, location, value);
-    else if (auto sampler = HBCast<ZDRFXSampler>(parameter->value))
+    else if (auto sampler = HBCast<ZDRFXSampler>(object))
         bindSampler(location, sampler);
 }
 
@@ -144,14 +150,18 @@ void ParameterBinder::bindShader(const ZDRFXShader* shader)
         ZDRFXGLSLProgramObjectGetUniformLocationOfSymbolNamed(program, "LocalTime"_hb);
     setFloat(timeLocation, localTime);
     for (const ZDRFXBinding* binding : shader->bindings) {
-        if (!binding->symbol || !binding->paramRef)
+        if (!binding->symbol)
             continue;
         // Attributes are bound, too, so that the program gets their places. They have no value.
         int32_t location =
             ZDRFXGLSLProgramObjectGetUniformLocationOfSymbolNamed(program, binding->symbol);
-        auto parameter = ZDRFXGLSLProfileGetParameterWithID(profile, binding->paramRef);
+        auto parameter = binding->paramRef
+            ? ZDRFXGLSLProfileGetParameterWithID(profile, binding->paramRef)
+            : nullptr;
         if (location != -1 && parameter)
             bindParameter(location, parameter);
+        else if (location != -1)
+            bindValue(location, binding->value);
     }
 }
 

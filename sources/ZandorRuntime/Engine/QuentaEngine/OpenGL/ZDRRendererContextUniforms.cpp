@@ -122,6 +122,22 @@ static int32_t truncated(double value)
     return int32_t(std::clamp<double>(value, Limits::min(), Limits::max()));
 }
 
+// One number, or a vector of up to four.
+static void setIntegers(
+    ZDRRendererContext* context, int32_t location, const int32_t* values, int64_t count)
+{
+    switch (count) {
+    case 2:
+        return ZDRRendererContextSetInt2UniformAtLocation(context, location, values, 1);
+    case 3:
+        return ZDRRendererContextSetInt3UniformAtLocation(context, location, values, 1);
+    case 4:
+        return ZDRRendererContextSetInt4UniformAtLocation(context, location, values, 1);
+    default:
+        return ZDRRendererContextSetIntUniformAtLocation(context, location, *values);
+    }
+}
+
 void ZDRRendererContextSetValueUniformAtLocation(
     ZDRRendererContext* context, int32_t location, const ZDRValue* value)
 {
@@ -137,12 +153,17 @@ void ZDRRendererContextSetValueUniformAtLocation(
         return ZDRRendererContextSetFloatUniformAtLocation(
             context, location, static_cast<const float*>(bytes), 1);
     case kZDRBaseTypeInt:
-        return ZDRRendererContextSetIntUniformAtLocation(
-            context, location, *static_cast<const int32_t*>(bytes));
-    case kZDRBaseTypeBool:
-        return ZDRRendererContextSetIntUniformAtLocation(
-            context, location, *static_cast<const uint8_t*>(bytes));
+        return setIntegers(context, location, static_cast<const int32_t*>(bytes), value->count);
+    case kZDRBaseTypeBool: {
+        std::array<int32_t, 4> flags{};
+        std::copy_n(
+            static_cast<const uint8_t*>(bytes), std::min<int64_t>(value->count, 4), flags.begin());
+        return setIntegers(context, location, flags.data(), value->count);
+    }
     case kZDRBaseTypeDouble: {
+        if (value->count == 2)
+            return ZDRRendererContextSetVector2UniformAtLocation(
+                context, location, static_cast<const ZDRVector2*>(bytes), 1);
         auto narrowed = float(*doubles);
         return ZDRRendererContextSetFloatUniformAtLocation(context, location, &narrowed, 1);
     }
@@ -159,11 +180,11 @@ void ZDRRendererContextSetValueUniformAtLocation(
         return ZDRRendererContextSetMatrix4x4UniformAtLocation(
             context, location, static_cast<const ZDRMatrix4x4*>(bytes), 1);
     case kZDRBaseTypeIVector2:
-        return ZDRRendererContextSetInt2UniformAtLocation(context, location, integers(2).data(), 1);
+        return setIntegers(context, location, integers(2).data(), 2);
     case kZDRBaseTypeIVector3:
-        return ZDRRendererContextSetInt3UniformAtLocation(context, location, integers(3).data(), 1);
+        return setIntegers(context, location, integers(3).data(), 3);
     case kZDRBaseTypeIVector4:
-        return ZDRRendererContextSetInt4UniformAtLocation(context, location, integers(4).data(), 1);
+        return setIntegers(context, location, integers(4).data(), 4);
     default:
         static std::atomic<bool> isLogged = false;
         if (!isLogged.exchange(true)) {
