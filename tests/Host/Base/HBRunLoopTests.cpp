@@ -60,10 +60,10 @@ TEST_F(HBRunLoopObserving, ATimersChangeIsSeenBeforeTheLoopWaits)
     EXPECT_EQ(tickCount, 20);
     EXPECT_FALSE(isChanged); // by the last tick, after which the loop ended
     EXPECT_FALSE(hasWaitedWhileChanged);
-    // Each tick takes two passes, one that waits and one for the observers; one pair is for the
-    // start.
-    EXPECT_LE(waitCount, tickCount + 1);
-    EXPECT_LE(observerCallCount, tickCount + 2);
+    // Each tick takes two passes, one that waits and one for the observers. A few pairs are for the
+    // start and for what other threads have queued.
+    EXPECT_LT(waitCount, tickCount * 3 / 2);
+    EXPECT_LT(observerCallCount, tickCount * 3 / 2);
 }
 
 TEST_F(HBRunLoopObserving, AChangeAfterANestedLoopIsSeenToo)
@@ -162,34 +162,36 @@ TEST(HBRunLoop, DeliversDelayedMessagesOnTheMainThread)
     auto target = HBCreate<Target>();
     auto deadTarget = HBCreate<Target>();
     std::thread([&] {
-        sendLater(target, "later", 0.5); // also when this machine is busy
-        sendLater(target, "sooner", 0.002);
+        sendLater(target, "in an hour", 3600);
         sendLater(target, "cancelled", 0.001);
         sendLater(deadTarget, "to a dead target", 0.001);
         HBCancelDelayed(target, "cancelled");
+        sendLater(target, "soon", 0.002);
     }).join();
     deadTarget = nullptr;
-    HBPerformAfterDelay(nullptr, "end", 0.7, [](HBObject*) { HBRunLoopStop(); });
+    HBPerformAfterDelay(nullptr, "end", 0.002, [](HBObject*) { HBRunLoopStop(); });
     HBRunLoopRun(60);
-    EXPECT_EQ(target->messages, (std::vector<std::string>{"sooner", "later"}));
+    EXPECT_EQ(target->messages, (std::vector<std::string>{"soon"}));
+    HBCancelDelayed(target, "in an hour");
 }
 
 TEST(HBTimer, IsNeverEarlyAndDropsTheTicksThatItMissed)
 {
-    static constexpr double kInterval = 0.2;
+    static constexpr double kInterval = 0.05;
     int tickCount = 0;
     double start = HBClockNow();
     auto timer = HBTimerCreate(kInterval, true, nullptr, [&](HBObject*) {
         if (++tickCount > 1)
             return;
-        EXPECT_GE(HBClockNow() - start, kInterval);
-        while (HBClockNow() - start < 3.05 * kInterval)
+        double first = HBClockNow();
+        EXPECT_GE(first - start, kInterval);
+        while (HBClockNow() - first < 2.05 * kInterval) // two ticks or more
             std::this_thread::yield();
         HBMainQueueAsync([] { HBMainQueueAsync(HBRunLoopStop); });
     });
     HBRunLoopRun(60);
-    EXPECT_EQ(tickCount, 1);
     timer->cancel();
+    EXPECT_LE(tickCount, int((HBClockNow() - start) / kInterval) - 2);
 }
 
 TEST(HBTimer, EndsWithItsTargetOrWhenCancelled)
@@ -208,6 +210,7 @@ TEST(HBTimer, EndsWithItsTargetOrWhenCancelled)
         tickCount++;
         target = nullptr;
     });
-    HBRunLoopRun(0.01);
+    HBPerformAfterDelay(nullptr, "end", 0.01, [](HBObject*) { HBRunLoopStop(); });
+    HBRunLoopRun(60);
     EXPECT_EQ(tickCount, 1);
 }

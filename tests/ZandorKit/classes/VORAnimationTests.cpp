@@ -248,9 +248,13 @@ TEST_F(VORAnimations, OfDocumentsAreSeenAndCopiedWithTheirCurves)
     ZDRNodeSetLight(other, copy->lightRef().get());
     ZDRNodeAddChildNode(node, other);
     flush();
+    auto playing = ZDRAnimationManagerGetAnimationsForObject(manager, copy->lightRef().get());
+    ASSERT_TRUE(playing);
+    for (auto [key, animation] : *playing)
+        ZDRAnimationNodeSetStartTime(animation, start);
     for (double time = 0.05; time < 4; time += 0.2) {
-        double shown = shownAt(time); // it began a little earlier
-        EXPECT_NEAR(copy->presentationLight()->zFar(), shown, 0.1) << time;
+        double shown = shownAt(time);
+        EXPECT_NEAR(copy->presentationLight()->zFar(), shown, 1e-6) << time;
     }
 }
 

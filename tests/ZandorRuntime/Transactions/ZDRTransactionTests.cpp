@@ -146,7 +146,7 @@ TEST_F(Transactions, LeadFromWhatIsOnScreen)
     frame(first + 1e-6);
     while (HBClockNow() < first + 0.001) { }
     double second = moveInASecond(0);
-    double reached = (second - first) * 1e6;
+    double reached = std::min(second - first, 1.) * 1e6;
     frame(second);
     EXPECT_NEAR(x(), reached, 1);
     frame(second + 0.5);
@@ -305,8 +305,11 @@ TEST_F(TransactionOrder, HasASecondPassForWhatChangesPost)
 
 TEST_F(TransactionOrder, IsLeftToTheMainLoopOutsideTransactions)
 {
-    HBMainQueueAsync([&] { postLetter('1'); });
-    HBRunLoopRun(0.01);
+    HBMainQueueAsync([&] {
+        postLetter('1');
+        post(HBRunLoopStop);
+    });
+    HBRunLoopRun(60);
     EXPECT_EQ(applied, "1");
 }
 

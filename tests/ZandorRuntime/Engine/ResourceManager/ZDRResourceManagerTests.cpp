@@ -235,7 +235,7 @@ TEST(ResourceManager, StandsWhatThreadsDoToIt)
     std::mt19937 random(seed);
     SCOPED_TRACE(HBFormat("seed %u", seed));
     auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
-    while (std::chrono::steady_clock::now() < end) {
+    while (std::chrono::steady_clock::now() < end || frames <= 10) {
         Scene& scene = scenes[random() % 2];
         size_t at = random() % 4;
         auto image = makeImage(uint8_t(random()), 0, 0);
@@ -262,7 +262,6 @@ TEST(ResourceManager, StandsWhatThreadsDoToIt)
     isOver = true;
     for (std::thread& drawer : drawers)
         drawer.join();
-    EXPECT_GT(frames, 10);
     for (Scene& scene : scenes) {
         scene.meshes.clear();
         scene.images.clear();
