@@ -269,26 +269,6 @@ void AnimationReader::addChannels(const Target& target, const std::vector<std::s
     }
 }
 
-// A colour or another value that isn't one of a node's transform.
-void AnimationReader::addValue(const Target& target, Curve curve, ZDRAnimationGroup* group)
-{
-    auto add = [&](const std::vector<std::string>& words, const Curve& part) {
-        addChannels(
-            target, words,
-            [&](ZDRBaseType type) { return ZDRIO_COLLADA_CreateController(part, type); }, group);
-    };
-    if (curve.stride() > 4) // its numbers have no names
-        curve.straighten();
-    bool isColor = !target.words.empty() && target.words.back() == "color" && curve.stride() > 1;
-    if (!curve.bendsApart() && !(isColor && curve.isBent())) // the runtime bends no whole colours
-        return add(target.words, curve);
-    for (size_t i = 0; i < curve.stride(); i++) {
-        auto words = target.words;
-        words.emplace_back(1, (isColor ? "rgba" : "xyzw")[i]);
-        add(words, curve.ofNumber(i));
-    }
-}
-
 // The runtime's matrices have the translation in the last row.
 static void transposeMatrices(Curve& curve)
 {
@@ -300,6 +280,28 @@ static void transposeMatrices(Curve& curve)
         }
         m[3] = m[7] = m[11] = 0;
         m[15] = 1;
+    }
+}
+
+// A colour or another value that no transformation element has.
+void AnimationReader::addValue(const Target& target, Curve curve, ZDRAnimationGroup* group)
+{
+    auto add = [&](const std::vector<std::string>& words, const Curve& part) {
+        addChannels(
+            target, words,
+            [&](ZDRBaseType type) { return ZDRIO_COLLADA_CreateController(part, type); }, group);
+    };
+    if (curve.stride() > 4) // its numbers have no names
+        curve.straighten();
+    if (curve.stride() == 16)
+        transposeMatrices(curve);
+    bool isColor = !target.words.empty() && target.words.back() == "color" && curve.stride() > 1;
+    if (!curve.bendsApart() && !(isColor && curve.isBent())) // the runtime bends no whole colours
+        return add(target.words, curve);
+    for (size_t i = 0; i < curve.stride(); i++) {
+        auto words = target.words;
+        words.emplace_back(1, (isColor ? "rgba" : "xyzw")[i]);
+        add(words, curve.ofNumber(i));
     }
 }
 

@@ -82,6 +82,9 @@ TEST(ZDRIOColladaAnimations, MoveNodesAsTheirElementsSay)
                     {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, -1, 0, 8, 1, 0, 0, 0, 0, 0,
                         1, 0, 0, 0, 0, 1}}}},
             {1, 0, 0}, 1, {8, 1, 0}},
+        {"<matrix>1 0 0 5 0 1 0 6 0 0 1 7 0 0 0 1</matrix>", // by its own name
+            {{"transform", {{0}, {0, -1, 0, 8, 1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}}}}, {1, 0, 0}, 0,
+            {8, 1, 0}},
         {"<translate sid=\"a\">0 0 0</translate>",
             {{"a", colladaEasedWay({0, 0, 0}, {10, 10, 10}, 1)}}, {}, 0.25, {2.5, 0.81, 2.5}, 0.05},
         {"<matrix sid=\"a\">1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix>",
