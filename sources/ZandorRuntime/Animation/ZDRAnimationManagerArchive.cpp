@@ -181,6 +181,8 @@ struct CommonRoot {
     bool allAreNodes = true;
     bool exists = true;
 
+    HBObject* get() const { return exists ? root : nullptr; }
+    bool isEmpty() const { return exists && !root; }
     void add(HBObject* other);
 };
 
@@ -209,7 +211,7 @@ static ZDRLibrary* chooseLibrary(const HBArray* path, ZDRScene* scene, ZDRLibrar
 }
 
 // Also finds the targets of the channels.
-static HBObject* findCommonRoot(ZDRAnimationGroup* group, ZDRScene* scene, ZDRLibrary* library)
+static CommonRoot findCommonRoot(ZDRAnimationGroup* group, ZDRScene* scene, ZDRLibrary* library)
 {
     CommonRoot common;
     for (ZDRAnimationChannel* channel : HBEach<ZDRAnimationChannel>(group->channels)) {
@@ -224,9 +226,12 @@ static HBObject* findCommonRoot(ZDRAnimationGroup* group, ZDRScene* scene, ZDRLi
                 channel, ZDRModelTargetCreateWithModelDescription(&place).get());
         }
     }
-    for (ZDRAnimationGroup* subGroup : HBEach<ZDRAnimationGroup>(group->subGroups))
-        common.add(findCommonRoot(subGroup, scene, library));
-    return common.exists ? common.root : nullptr;
+    for (ZDRAnimationGroup* subGroup : HBEach<ZDRAnimationGroup>(group->subGroups)) {
+        CommonRoot part = findCommonRoot(subGroup, scene, library);
+        if (!part.isEmpty()) // as where the file drives something that can't be animated here
+            common.add(part.get());
+    }
+    return common;
 }
 
 // All animations of a scene that has just been loaded come from its file, so one under the same key
@@ -243,7 +248,7 @@ static HBRef<HBString> findFreeKey(const ZDREntity* entity, HBString* key)
 void ZDRAnimationManagerAddAnimationGroupToSceneForKey(ZDRAnimationManager*,
     ZDRAnimationGroup* group, ZDRScene* scene, ZDRLibrary* library, HBString* key)
 {
-    auto entity = HBCast<ZDREntity>(findCommonRoot(group, scene, library));
+    auto entity = HBCast<ZDREntity>(findCommonRoot(group, scene, library).get());
     // The weights of a morph know of no scene.
     if (!entity || ZDRGetSceneID(entity) != ZDRGetSceneID(scene))
         entity = ZDRSceneGetRootNode(scene);

@@ -980,7 +980,9 @@ TEST_F(AnimationManager, AddsALoadedGroupToWhatItsTargetsHaveInCommon)
     auto nested = createGroup({"/a.alpha"});
     ZDRAnimationGroupAppendSubGroup(nested, createGroup({"/parent.alpha"}).get());
     EXPECT_EQ(addAndFindOwner(nested), parent.get());
-    EXPECT_EQ(addAndFindOwner(createGroup({"/a.alpha"}).get()), a.get());
+    auto withEmptyPart = createGroup({"/a.alpha"});
+    ZDRAnimationGroupAppendSubGroup(withEmptyPart, createGroup({}).get());
+    EXPECT_EQ(addAndFindOwner(withEmptyPart), a.get());
     EXPECT_EQ(addAndFindOwner(createGroup({"translation.x"}).get()), node.get());
 }
 
