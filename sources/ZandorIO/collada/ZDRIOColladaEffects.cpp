@@ -334,5 +334,5 @@ void ZDRIO_COLLADA_ReadEffect(domEffect* effect, domInstance_effect* instance,
             ZDRMaterialSetName(material, name);
     }
     readCommonProfile(effect, instance, material, import);
-    ZDRIOCollada::readGLSLProfile(effect, material, import);
+    ZDRIOCollada::readGLSLProfile(effect, instance, material, import);
 }

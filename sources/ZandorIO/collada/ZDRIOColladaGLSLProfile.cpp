@@ -122,8 +122,17 @@ static HBRef<ZDRFXTechnique> readTechnique(daeElement* element, daeElement* prof
     return technique;
 }
 
-void ZDRIOCollada::readGLSLProfile(
-    domEffect* effect, ZDRMaterial* material, ZDRIOColladaImport& import)
+// Calls back with each such child and the name by which others refer to it.
+template <class Read> static void forEach(daeElement* parent, std::string_view name, Read read)
+{
+    for (auto child : getChildren(parent)) {
+        if (name == child->getElementName())
+            read(child, copySID(child));
+    }
+}
+
+void ZDRIOCollada::readGLSLProfile(domEffect* effect, domInstance_effect* instance,
+    ZDRMaterial* material, ZDRIOColladaImport& import)
 {
     auto element = import.isOn(kZDRIOSceneSourceUseSafeMode)
         ? nullptr
@@ -133,22 +142,24 @@ void ZDRIOCollada::readGLSLProfile(
     auto profile =
         HBCast<ZDRFXGLSLProfile>(ZDRMaterialGetProfile(material, kZDREffectProfileGLSL, true));
     // Shaders name codes, and samplers name parameters, that may stand behind them.
-    auto children = getChildren(element);
-    auto forEach = [&](std::string_view name, auto read) {
-        for (auto child : children) {
-            if (name == child->getElementName())
-                read(child, copySID(child));
-        }
-    };
-    forEach("code", [&](daeElement* child, HBRef<HBString> sid) {
+    forEach(element, "code", [&](daeElement* child, HBRef<HBString> sid) {
         if (auto text = copyText(child->getCharData()))
             ZDRFXGLSLProfileSetSourceWithID(profile, sid, text);
     });
-    forEach("newparam", [&](daeElement* child, HBRef<HBString> sid) {
-        ZDRFXGLSLProfileSetParameterWithID(
-            profile, sid, readParameter(child, element, import).get());
+    for (daeElement* owner : {static_cast<daeElement*>(effect), element}) {
+        forEach(owner, "newparam", [&](daeElement* child, HBRef<HBString> sid) {
+            ZDRFXGLSLProfileSetParameterWithID(
+                profile, sid, readParameter(child, element, import).get());
+        });
+    }
+    forEach(instance, "setparam", [&](daeElement* child, HBRef<HBString>) {
+        auto name = copyText(getAttribute(child, "ref"));
+        auto parameter = name ? ZDRFXGLSLProfileGetParameterWithID(profile, name) : nullptr;
+        if (parameter)
+            ZDRFXParameterSetValue(
+                parameter, ZDRFXParameterGetValue(readParameter(child, element, import).get()));
     });
-    forEach("technique", [&](daeElement* child, HBRef<HBString> sid) {
+    forEach(element, "technique", [&](daeElement* child, HBRef<HBString> sid) {
         ZDRFXGLSLProfileSetTechniqueWithID(
             profile, sid, readTechnique(child, element, profile, import).get());
     });

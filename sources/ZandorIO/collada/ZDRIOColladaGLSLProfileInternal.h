@@ -4,7 +4,9 @@
 
 namespace ZDRIOCollada {
 
-// The shaders that an effect brings along. Safe mode reads none.
-void readGLSLProfile(domEffect* effect, ZDRMaterial* material, ZDRIOColladaImport& import);
+// The shaders that an effect brings along. Safe mode reads none. The instance, which may be null,
+// has values for their parameters.
+void readGLSLProfile(domEffect* effect, domInstance_effect* instance, ZDRMaterial* material,
+    ZDRIOColladaImport& import);
 
 } // namespace ZDRIOCollada

@@ -258,10 +258,13 @@ TEST(ZDRIOColladaMaterials, BindEachTextureToItsCoordinates)
 TEST(ZDRIOColladaMaterials, BringShadersUnlessSafetyForbidsIt)
 {
     EffectText effect{.slots = ""};
+    effect.inEffect = "<newparam sid=\"far\"><float>5</float></newparam>";
+    effect.inInstance = "<setparam ref=\"near\"><float>7</float></setparam>";
     effect.more =
         "<profile_GLSL><code sid=\"code\"><![CDATA[a < b]]></code>"
         "<newparam sid=\"tint\"><semantic>TINT</semantic><float3>1 2 0.1</float3></newparam>"
-        "<technique sid=\"t\"><pass sid=\"p\"><draw>SCENE_IMAGE</draw>"
+        "<newparam sid=\"near\"><float>6</float></newparam><technique sid=\"t\"><pass "
+        "sid=\"p\"><draw>SCENE_IMAGE</draw>"
         "<shader stage=\"VERTEXPROGRAM\"><name source=\"code\">main</name>"
         "<bind symbol=\"color\"><param ref=\"tint\"/></bind></shader></pass></technique>"
         "</profile_GLSL>";
@@ -280,6 +283,13 @@ TEST(ZDRIOColladaMaterials, BringShadersUnlessSafetyForbidsIt)
     auto value = HBCast<ZDRValue>(ZDRFXParameterGetValue(tint));
     ASSERT_TRUE(value);
     EXPECT_EQ(static_cast<ZDRVector3*>(ZDRValueGetBytes(value))->z, 0.1);
+    for (auto [name, expected] : {std::pair("far"_hb, 5), {"near"_hb, 7}}) {
+        auto parameter = ZDRFXGLSLProfileGetParameterWithID(profile, name);
+        ASSERT_TRUE(parameter) << name->text();
+        value = HBCast<ZDRValue>(ZDRFXParameterGetValue(parameter));
+        ASSERT_TRUE(value) << name->text();
+        EXPECT_EQ(*static_cast<float*>(ZDRValueGetBytes(value)), expected) << name->text();
+    }
     auto technique = ZDRFXGLSLProfileGetTechniqueWithID(profile, "t"_hb);
     ASSERT_TRUE(technique);
     auto pass = ZDRFXTechniqueGetPassAtIndex(technique, 0);
