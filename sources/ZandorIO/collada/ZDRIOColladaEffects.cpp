@@ -13,6 +13,7 @@
 
 using ZDRIOCollada::copyText;
 using ZDRIOCollada::findElementWithID;
+using ZDRIOCollada::getAs;
 using ZDRIOCollada::getAttribute;
 using ZDRIOCollada::getChild;
 using ZDRIOCollada::getChildren;
@@ -107,8 +108,7 @@ ZDRImage* EffectReader::readSamplerImage(daeElement* sampler) const
         return nullptr;
     }
     std::string identifier = getText(source);
-    auto element = findElementWithID(surface, identifier);
-    auto image = element ? daeSafeCast<domImage>(element) : nullptr;
+    auto image = getAs<domImage>(findElementWithID(surface, identifier));
     if (!image) {
         ZDRIOLogWarn("Could not find the image information for the id %s, ignoring it", identifier);
         return nullptr;
@@ -131,8 +131,7 @@ void EffectReader::setTexture(int32_t property, const std::string& name) const
         }
         return;
     }
-    auto element = findElementWithID(effect, name);
-    if (auto image = element ? daeSafeCast<domImage>(element) : nullptr) {
+    if (auto image = getAs<domImage>(findElementWithID(effect, name))) {
         ZDREffectCommonProfileSetImage(target, property, ZDRIO_COLLADA_ReadImage(image, import));
         ZDREffectCommonProfileSetTextureSampler(target, property,
             ZDRTextureSamplerCreateWithOptions(kZDRFilterModeLinear, kZDRFilterModeLinear,

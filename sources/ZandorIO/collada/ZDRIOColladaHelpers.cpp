@@ -113,6 +113,18 @@ daeElement* findElementWithID(daeElement* inDocumentOf, const std::string& ident
     return inDocumentOf->getDAE()->getDatabase()->idLookup(identifier, inDocumentOf->getDocument());
 }
 
+daeElement* findNamesake(daeElement* element, daeInt type)
+{
+    std::string identifier = getAttribute(element, "id");
+    if (identifier.empty())
+        return nullptr;
+    for (auto other : element->getDAE()->getDatabase()->idLookup(identifier)) {
+        if (other->typeID() == type && other->getDocument() == element->getDocument())
+            return other;
+    }
+    return nullptr;
+}
+
 HBRef<HBString> copyText(std::string_view text)
 {
     return text.empty() ? nullptr : HBStringCreate(text);

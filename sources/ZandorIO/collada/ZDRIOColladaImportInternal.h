@@ -84,11 +84,21 @@ HBRef<HBString> copyText(std::string_view text); // null for an empty one
 
 daeElement* findElementWithID(daeElement* inDocumentOf, const std::string& identifier);
 
-// What a reference leads to, if it is a T.
+// Some tools give the same identifier to things of several kinds. Null when none has that type.
+daeElement* findNamesake(daeElement* element, daeInt type);
+
+// The element if it is a T, else one with its identifier that is.
+template <class T> T* getAs(daeElement* element)
+{
+    if (element && element->typeID() != T::ID())
+        element = findNamesake(element, T::ID());
+    return static_cast<T*>(element);
+}
+
+// What a reference leads to.
 template <class T> T* resolve(const daeURI& uri)
 {
-    auto element = uri.originalStr().empty() ? nullptr : uri.getElement().cast();
-    return element ? daeSafeCast<T>(element) : nullptr;
+    return uri.originalStr().empty() ? nullptr : getAs<T>(uri.getElement().cast());
 }
 
 } // namespace ZDRIOCollada

@@ -11,6 +11,7 @@
 #include <cstdio>
 
 using ZDRIOCollada::findElementWithID;
+using ZDRIOCollada::getAs;
 using ZDRIOCollada::getAttribute;
 using ZDRIOCollada::getChild;
 using ZDRIOCollada::getChildren;
@@ -70,8 +71,7 @@ static ZDRImage* readCube(daeElement* cube, ZDRIOColladaImport& import)
         if (std::string_view(face->getElementName()) != "face")
             continue;
         number++;
-        auto element = findElementWithID(cube, getAttribute(face, "ref"));
-        if (auto side = element ? daeSafeCast<domImage>(element) : nullptr) {
+        if (auto side = getAs<domImage>(findElementWithID(cube, getAttribute(face, "ref")))) {
             ZDRImageSetAttribute(image, HBStringCreate("subImage-" + std::to_string(number)).get(),
                 ZDRIO_COLLADA_ReadImage(side, import));
         } else {
@@ -84,8 +84,7 @@ static ZDRImage* readCube(daeElement* cube, ZDRIOColladaImport& import)
 static ZDRImage* readSurface(daeElement* surface, ZDRIOColladaImport& import)
 {
     if (auto source = getChild(surface, "init_from")) {
-        auto element = findElementWithID(surface, getText(source));
-        if (auto image = element ? daeSafeCast<domImage>(element) : nullptr)
+        if (auto image = getAs<domImage>(findElementWithID(surface, getText(source))))
             return ZDRIO_COLLADA_ReadImage(image, import);
         ZDRIOLogWarn("____ZDRIO_COLLADA_LoadImageSurface: can't find image\n");
     }

@@ -182,8 +182,7 @@ bool getMorphTargets(domMorph* morph, std::vector<domGeometry*>& targets)
     if (!identifiers)
         return false;
     for (const auto& identifier : *identifiers) {
-        auto element = findElementWithID(source, identifier);
-        auto geometry = element ? daeSafeCast<domGeometry>(element) : nullptr;
+        auto geometry = getAs<domGeometry>(findElementWithID(source, identifier));
         if (!geometry) {
             ZDRIOLogWarn("Found a morph target which does not exist or is not a geometry, "
                          "ignoring the morph");

@@ -49,14 +49,16 @@ static void expectTriangles(const HBRef<ZDRScene>& scene)
     EXPECT_EQ(*color, (ZDRColor4{1, 0, 0, 1}));
 }
 
+static std::string replace(std::string text, const std::string& from, const std::string& to)
+{
+    for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
+        text.replace(at, from.size(), to);
+    return text;
+}
+
 TEST(ZDRIOColladaReferences, LeadToAnyNameInAnyLocale)
 {
     GermanLocale locale;
-    auto replace = [](std::string text, const std::string& from, const std::string& to) {
-        for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
-            text.replace(at, from.size(), to);
-        return text;
-    };
     auto text = replace(makeLibraries(), "id=\"m\"", "id=\"Dark Red & so\"");
     text = replace(
         replace(text, "id=\"g\"", "id=\"K\u00f6rper\""), "1 0 0 1</color>", "0.5 0 0 1</color>");
@@ -71,6 +73,15 @@ TEST(ZDRIOColladaReferences, LeadToAnyNameInAnyLocale)
         kZDREffectPropertyDiffuse);
     ASSERT_TRUE(color);
     EXPECT_EQ(*color, (ZDRColor4{0.5f, 0, 0, 1}));
+}
+
+TEST(ZDRIOColladaReferences, TellThingsOfOneNameByTheirKinds)
+{
+    auto text = colladaDocument(makeLibraries(), makeNode(""));
+    for (std::string name : {"g", "m", "e"})
+        text = replace(
+            replace(text, "id=\"" + name + "\"", "id=\"x\""), "\"#" + name + "\"", "\"#x\"");
+    expectTriangles(loadText(text).scene);
 }
 
 TEST(ZDRIOColladaReferences, LeadIntoOtherFiles)
