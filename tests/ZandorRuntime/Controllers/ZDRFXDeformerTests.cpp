@@ -127,6 +127,24 @@ TEST(ZDRFXDeformers, GoTowardsAnotherMesh)
     EXPECT_EQ(maximum, (ZDRVector3{2, 2.5, 0}));
 }
 
+TEST(ZDRFXDeformers, LeaveNodesAloneThatHaveLeftTheScene)
+{
+    auto node = makeTriangle();
+    auto scene = makeScene({node});
+    ZDRFXDeformerManager* manager = ZDRSceneGetFXDeformerManager(scene);
+    auto noise = ZDRFXDeformerNoiseCreate();
+    ZDRFXDeformerManagerAddDeformer(manager, noise, node);
+    for (bool isInScene : {true, false, true}) {
+        if (isInScene)
+            ZDRNodeAddChildNode(ZDRSceneGetRootNode(scene), node);
+        else
+            ZDRNodeRemoveFromParentNode(node);
+        noise->upToDate = false;
+        ZDRFXDeformerManagerApply(manager);
+        EXPECT_EQ(noise->upToDate, isInScene);
+    }
+}
+
 TEST(ZDRFXDeformers, ComeBeforeTheSkeleton)
 {
     Character character(oneVertex({1, 0, 0}), 1, {{{0, 1.f}}});
