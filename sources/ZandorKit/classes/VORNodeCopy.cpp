@@ -3,6 +3,7 @@
 
 #include "ZandorKit/classes/VORNodeInternal.h"
 #include "ZandorKit/utils/VORLog.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 
 void VORNode::copyTo(VORAnimatable* copy) const
@@ -40,38 +41,35 @@ HBRef<VORNode> VORNode::copyTree() const
     return copy;
 }
 
-// The node of the clone that stands for the target. Gizmos have none.
-static HBRef<VORNode> findInClone(
-    const HBRef<VORNode>& target, const HBRef<VORNode>& source, const HBRef<VORNode>& clone)
+// Gizmos have none.
+static void findClones(const VORNode* source, const VORNode* clone, ZDRNodeClones* clones)
 {
-    if (source == target)
-        return clone;
-    auto clones = clone->childNodes();
+    clones->set(source->nodeRef().get(), clone->nodeRef().get());
+    auto children = source->childNodes(), cloned = clone->childNodes();
     int64_t next = 0;
-    for (VORNode* child : source->childNodes()) {
-        if (child->isGizmo())
-            continue;
-        if (next == clones.count())
-            break;
-        if (auto found = findInClone(target, child, clones.at(next++)))
-            return found;
+    for (VORNode* child : children) {
+        if (!child->isGizmo() && next < cloned.count())
+            findClones(child, cloned.at(next++), clones);
     }
-    return nullptr;
 }
 
-static void transposeSkeletons(
-    const HBRef<VORNode>& node, const HBRef<VORNode>& source, const HBRef<VORNode>& clone)
+// The runtime's tree may still lack nodes that have been added to the original.
+static void transposeSkeletons(const VORNode* node, const ZDRNodeClones& clones)
 {
-    auto skinner = node->skinner();
-    if (auto skeleton = skinner ? skinner->skeleton() : nullptr) {
-        auto found = findInClone(skeleton, source, clone);
+    auto skinner = node->skinner() ? node->skinner()->skinnerRef() : nullptr;
+    if (auto skeleton = skinner ? ZDRSkinnerGetSkeleton(skinner) : nullptr) {
+        ZDREntityLockScene lock(skinner);
+        ZDRNode* found = clones.get(skeleton);
         if (!found) {
             VORKitLogErr("error while transposing skeleton - can't find in cloned tree");
+            ZDRSkinnerSetSkeleton(skinner, nullptr);
+        } else if (!ZDRSkinnerTransposeSkeleton(skinner, found, clones)) {
+            VORKitLogWarn("failed to transpose skeleton");
         }
-        skinner->setSkeleton(found);
     }
-    for (VORNode* child : node->childNodes())
-        transposeSkeletons(child, source, clone);
+    auto children = node->childNodes();
+    for (VORNode* child : children)
+        transposeSkeletons(child, clones);
 }
 
 void VORNode::copyAnimationsOfTreeTo(VORNode* copy) const
@@ -88,7 +86,9 @@ HBRef<VORNode> VORNode::clone() const
 {
     VORImmediateTransactionScope scope;
     auto clone = copyTree();
-    transposeSkeletons(clone, const_cast<VORNode*>(this), clone);
+    ZDRNodeClones clones;
+    findClones(this, clone, &clones);
+    transposeSkeletons(clone, clones);
     copyAnimationsOfTreeTo(clone);
     return clone;
 }

@@ -120,14 +120,12 @@ static void keepSkeletonUnlessAbove(ZDRSkinner* skinner, const ZDRNode* node)
     skinner->keptSkeleton = isAbove ? nullptr : skeleton;
 }
 
-using NodePairs = HBTable<HBObject*, ZDRNode*>;
-
-static bool findJointsInClone(ZDRNode* old, ZDRNode* clone, NodePairs* pairs)
+static bool findClones(ZDRNode* old, ZDRNode* clone, ZDRNodeClones* clones)
 {
-    pairs->set(old, clone);
+    clones->set(old, clone);
     ZDRNode *child = old->firstChild, *cloned = clone->firstChild;
     for (; child && cloned; child = child->nextSibling, cloned = cloned->nextSibling) {
-        if (!findJointsInClone(child, cloned, pairs))
+        if (!findClones(child, cloned, clones))
             return false;
     }
     if (child || cloned)
@@ -137,20 +135,24 @@ static bool findJointsInClone(ZDRNode* old, ZDRNode* clone, NodePairs* pairs)
 
 bool ZDRSkinnerTransposeSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton)
 {
-    NodePairs pairs;
+    ZDRNodeClones clones;
     auto old = ZDRSkinnerGetSkeleton(skinner);
-    if (!old || !findJointsInClone(old, skeleton, &pairs))
-        return false;
+    return old && findClones(old, skeleton, &clones)
+        && ZDRSkinnerTransposeSkeleton(skinner, skeleton, clones);
+}
+
+bool ZDRSkinnerTransposeSkeleton(
+    ZDRSkinner* skinner, ZDRNode* skeleton, const ZDRNodeClones& clones)
+{
     auto joints = HBMutableArrayCreate();
-    if (auto current = ZDRSkinnerGetJoints(skinner)) {
-        for (HBObject* joint : *current) {
-            ZDRNode* clone = pairs.get(joint);
-            if (!clone) {
-                ZDRLogWarn("ZDRSkinnerTransposeSkeleton - unable to transpose every joints");
-                return false;
-            }
-            joints->append(clone);
+    auto current = ZDRSkinnerGetJoints(skinner);
+    for (HBObject* joint : HBEach<HBObject>(current)) {
+        ZDRNode* clone = clones.get(joint);
+        if (!clone) {
+            ZDRLogWarn("ZDRSkinnerTransposeSkeleton - unable to transpose every joints");
+            return false;
         }
+        joints->append(clone);
     }
     ZDRSkinnerSetJoints(skinner, joints);
     ZDRSkinnerSetSkeleton(skinner, skeleton);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Host/Base/HBTable.h"
 #include "ZandorRuntime/Controllers/ZDRMeshBending.h"
 #include "ZandorRuntime/Core/ZDREntity.h"
 #include "ZandorRuntime/Math/ZDRAABB.h"
@@ -76,6 +77,10 @@ void ZDRSkinnerSetJoints(ZDRSkinner* skinner, HBArray* joints);
 // names. False, after a log line and with nothing changed, when it isn't.
 bool ZDRSkinnerTransposeSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton);
 bool ZDRSkinnerTransposeSkeletonUsingNodeNames(ZDRSkinner* skinner, ZDRNode* skeleton);
+// To a copied one, where it is known which node is the clone of which.
+using ZDRNodeClones = HBTable<HBObject*, ZDRNode*>;
+bool ZDRSkinnerTransposeSkeleton(
+    ZDRSkinner* skinner, ZDRNode* skeleton, const ZDRNodeClones& clones);
 
 void ZDRSkinnerInputGeometryDidChange(ZDRSkinner* skinner, ZDRGeometry* geometry);
 bool ZDRSkinnerForcesSoftwareRendering(const ZDRSkinner* skinner);

@@ -217,6 +217,20 @@ TEST(VORSkinner, FollowsTheSkeletonOfACopiedCharacter)
     EXPECT_EQ(hitAt(renderer, 5.5), 0);
 }
 
+TEST(VORSkinner, IsClonedWithJointsThatHaveJustBeenAdded)
+{
+    LogLines log;
+    auto arm = makeArm(VORScene::scene());
+    auto hand = arm->childNodeWithName("hand"_hb), elbow = VORNode::node();
+    hand->parentNode()->addChildNode(elbow);
+    elbow->addChildNode(hand);
+    hand->setName("left hand"_hb);
+    auto twin = arm->clone();
+    EXPECT_TRUE(log.take().empty());
+    auto skinner = twin->childNodeWithName("body"_hb)->skinner();
+    EXPECT_EQ(skinner->objectInJointsAtIndex(1), twin->childNodeWithName("left hand"_hb));
+}
+
 // A coat that is worn over it, for example.
 TEST(VORSkinner, BendsAnotherNodeAsWell)
 {
