@@ -12,6 +12,7 @@
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 #include <algorithm>
+#include <cassert>
 #include <memory>
 
 static void callCompletion(ZDRAnimationNode* node)
@@ -271,6 +272,7 @@ static void enterNode(
 void ZDRAnimationManagerAddAnimationForKey(ZDRAnimationManager* manager, ZDRAnimation* animation,
     ZDRModelTarget* target, HBObject* object, HBString* key, ZDRAnimationChannel* channel)
 {
+    assert(ZDRSceneIsOpenHere(manager->sceneID));
     HBRef<ZDRAnimation> kept = animation; // the key may be what holds it
     HBRef<ZDRAnimationChannel> keptChannel = channel;
     ZDRAnimationManagerRemoveAnimationForKey(manager, object, key);
@@ -315,6 +317,7 @@ void ZDRAnimationManagerForgetNode(ZDRAnimationManager* manager, ZDRAnimationNod
 void ZDRAnimationManagerRemoveAnimationForKey(
     ZDRAnimationManager* manager, HBObject* object, HBString* key)
 {
+    assert(ZDRSceneIsOpenHere(manager->sceneID));
     HBRef<ZDRAnimationNode> node = findNode(manager, object, key);
     if (!node)
         return;

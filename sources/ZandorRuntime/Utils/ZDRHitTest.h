@@ -25,9 +25,9 @@ extern HBString* const kZDRHitTestBoundingBoxOnly;
 extern HBString* const kZDRHitTestFirstFoundOnly;
 extern HBString* const kZDRHitTestRootNode; // a node to start from in place of the given one
 
-// Arrays of ZDRHitTestResult, in world space, one for each face that is hit. The options may be
-// null. The second is null for a scene without nodes, the third also for a point of view without
-// projection.
+// Arrays of ZDRHitTestResult, in world space, one for each face that is hit: on an edge, for the
+// faces on both sides. The options may be null. The second is null for a scene without nodes, the
+// third also for a point of view without projection.
 HBRef<HBArray> ZDRNodeCreateHitTestResultsWithSegment(
     ZDRNode* node, const ZDRSegment3& segment, const HBDictionary* options);
 HBRef<HBArray> ZDRSceneCreateHitTestResultsWithSegment(
