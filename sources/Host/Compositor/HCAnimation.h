@@ -94,7 +94,7 @@ struct HCKeyframeAnimation : HCPropertyAnimation {
     HBRef<HCAnimation> copy() const override;
 
     HBArrayOf<HBObject> values;
-    std::vector<double> keyTimes;                     // from 0 to 1; empty: evenly spread
+    std::vector<double> keyTimes; // parts of the last one, which is the end; empty: evenly spread
     HBArrayOf<HCMediaTimingFunction> timingFunctions; // from each key to the next one
     HBRef<HBString> calculationMode = kHCCalculationModeLinear;
     // Of cubic curves, for each key. What is missing is 0.

@@ -77,9 +77,9 @@ struct VORNode : VOREntity {
     void setQuaternion(const VORVector4& quaternion);
     VORVector3 scale() const;
     void setScale(const VORVector3& scale);
-    HCTransform3D transform() const; // all three
-    void setTransform(const HCTransform3D& transform);
-    HCTransform3D pivot() const; // rotation and scale are about its place
+    HCTransform3D transform() const;                   // all three
+    void setTransform(const HCTransform3D& transform); // is drawn without its shear
+    HCTransform3D pivot() const;                       // rotation and scale are about its place
     void setPivot(const HCTransform3D& pivot);
     HCTransform3D worldTransform() const;
     void setWorldTransform(const HCTransform3D& transform);

@@ -14,6 +14,8 @@ extern VORClass kVORTransactionClass;
 //   node->setPosition({10, 0, 0}); // is on its way there for two seconds
 //   VORTransaction::commit();
 //
+// Such a way begins with the flush, on the clock of HBClockNow, whatever time a renderer was given.
+//
 // Changes outside begin and commit are applied without animation, when the main loop is about to
 // wait or with the next flush. Each thread has transactions of its own, and everything here is
 // about the innermost one of the calling thread. While any thread has one open, those that were

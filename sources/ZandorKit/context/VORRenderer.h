@@ -80,7 +80,8 @@ struct VORRenderer : VORObject, VORSceneRenderer {
     ZDRColor4 backgroundColorComponents() const; // multiplied by alpha; all 0 for null
 
     // Time. While it plays, each frame advances the scene's clock by what has passed since the last
-    // one, times the scene's playback speed.
+    // one, times the scene's playback speed, up to the scene's end time. That is 0 in a new scene:
+    // its clock stands still until it is set.
     double currentTime() const override;
     void setCurrentTime(double time) override;
     bool isPlaying() const override;

@@ -13,6 +13,10 @@ extern HBString* const VORTextureOffsetYKey;
 // A GL texture of the application, as contents of a material. It is shown by renderers whose GL
 // context shares objects with the one given here. What is changed after it was set counts when it
 // is set again.
+//
+// Its first row is the top of the picture. What GL has drawn, as VORRenderer::offscreenTextureID,
+// has it below and is turned over by the property's contentsTransform:
+// {{1, 0, 0, 0, 0, -1, 0, 0, 0, 0, 1, 0, 0, 1, 0, 1}}.
 struct VORMaterialAttachment : HBObject {
     static constexpr HBClass& kClass = kVORMaterialAttachmentClass;
 
