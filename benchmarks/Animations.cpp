@@ -83,9 +83,8 @@ static HBRef<ZDRAnimation> createAnimation(const Spline& spline)
     return animation;
 }
 
-static void playKeyframes(benchmark::State& state)
+static void moveNodes(const AnimatedScene& scene)
 {
-    AnimatedScene scene(state.range(0));
     auto path = ZDRCreatePathComponentsFromString("translation"_hb);
     for (size_t i = 0; i < scene.nodes.size(); i++) {
         auto animation = createAnimation(Spline(int64_t(i)));
@@ -94,6 +93,12 @@ static void playKeyframes(benchmark::State& state)
         ZDRAnimationChannelSetTargetPath(channel, path);
         ZDREntityAddAnimationForKey(scene.nodes[i], animation, channel, "key"_hb);
     }
+}
+
+static void playKeyframes(benchmark::State& state)
+{
+    AnimatedScene scene(state.range(0));
+    moveNodes(scene);
     scene.time = HBClockNow(); // all have started
     scene.frame();
     for (auto _ : state)
@@ -140,6 +145,22 @@ BENCHMARK(evaluateSplinesInAnArray)
     ->Arg(10'000)
     ->Arg(100'000)
     ->Unit(benchmark::kMicrosecond);
+
+// All have got another way since the last frame.
+static void removeMovingNodes(benchmark::State& state)
+{
+    for (auto _ : state) {
+        state.PauseTiming();
+        AnimatedScene scene(state.range(0));
+        moveNodes(scene);
+        moveNodes(scene);
+        state.ResumeTiming();
+        for (auto node = scene.nodes.rbegin(); node != scene.nodes.rend(); ++node)
+            ZDRNodeRemoveFromParentNode(*node);
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(removeMovingNodes)->Arg(1'000)->Arg(10'000)->Arg(100'000)->Unit(benchmark::kMicrosecond);
 
 static void leaveNodesAlone(benchmark::State& state)
 {

@@ -158,9 +158,21 @@ static void addToStack(ZDRAnimationManager* manager, ZDRAnimationNode* node, ZDR
     ZDRAnimationStackAppendAnimationNode(makeStack(manager, target), node, manager);
 }
 
+static void forgetLeavingNode(ZDRAnimationManager* manager, ZDRAnimationNode* node)
+{
+    const HBObject* object = std::exchange(node->leftObject, nullptr);
+    if (!object)
+        return;
+    auto nodes = manager->leavingNodes.find(object);
+    std::erase(*nodes, node);
+    if (nodes->empty())
+        manager->leavingNodes.remove(object);
+}
+
 void ZDRAnimationManagerTakeNodeOut(ZDRAnimationManager* manager, ZDRAnimationNode* node)
 {
     ZDRAnimationManagerForgetNode(manager, node);
+    forgetLeavingNode(manager, node);
     if (HBRef<ZDRAnimationStack> stack = node->stack) {
         if (manager->walkCount)
             manager->removedObjects.insert(manager->removedObjects.end(), {node, stack});
@@ -338,23 +350,13 @@ static void takeOutWithMembers(ZDRAnimationManager* manager, ZDRAnimationNode* n
         takeOutWithMembers(manager, child);
 }
 
-// What has been replaced or is over stays in its stack until the next callbacks. By then the object
-// would get a model value back that another scene may have changed.
-static void takeOutPendingNodes(ZDRAnimationManager* manager, const HBObject* object)
+// By the next callbacks the object would get a model value back that another scene may have
+// changed.
+static void takeOutLeavingNodes(ZDRAnimationManager* manager, const HBObject* object)
 {
-    if (manager->stacks.empty())
-        return;
-    std::vector<HBRef<ZDRAnimationNode>> nodes = manager->calledNodes;
-    {
-        std::lock_guard lock(manager->eventMutex);
-        nodes.insert(nodes.end(), manager->pendingNodes.begin(), manager->pendingNodes.end());
-    }
-    for (ZDRAnimationNode* node : nodes) {
-        const ZDRAnimationNode* root = node;
-        while (root->parent)
-            root = root->parent;
-        if (root->object == object && node->flags & kZDRAnimationNodeRemovalPending)
-            ZDRAnimationManagerTakeNodeOut(manager, node);
+    while (auto nodes = manager->leavingNodes.find(object)) {
+        HBRef<ZDRAnimationNode> node = nodes->back();
+        ZDRAnimationManagerTakeNodeOut(manager, node);
     }
 }
 
@@ -362,7 +364,7 @@ void ZDRAnimationManagerRemoveAnimationsForObject(
     ZDRAnimationManager* manager, HBObject* object, bool leavesScene)
 {
     if (leavesScene)
-        takeOutPendingNodes(manager, object);
+        takeOutLeavingNodes(manager, object);
     auto animated = manager->animatedObjects.find(object);
     if (!animated)
         return;

@@ -42,9 +42,10 @@ struct ZDRAnimationManager : HBObject {
 
     HBMutex eventMutex{"animation events"}; // guards the list of nodes with pending events
     std::vector<HBRef<ZDRAnimationNode>> pendingNodes;
-    std::vector<HBRef<ZDRAnimationNode>> calledNodes; // those whose events are being called
-    int32_t callCount = 0;                            // on how many threads
-    std::vector<ZDRDueAnimationEvent> dueEvents;      // of the walk that is under way
+    std::vector<ZDRDueAnimationEvent> dueEvents; // of the walk that is under way
+    // What has been replaced or is over, by its object. It stays in its stack until the next
+    // callbacks.
+    HBTable<const HBObject*, std::vector<ZDRAnimationNode*>> leavingNodes;
 
     // Callbacks may change the stacks while a frame walks over them. So it walks over a list, which
     // is made anew after a change. What has left meanwhile stays in memory until the walk is over.

@@ -20,12 +20,24 @@ void ZDRAnimationManagerCompleteNode(ZDRAnimationManager* manager, ZDRAnimationN
         manager, node, kZDRAnimationNodeDidStopPending | kZDRAnimationNodeCompletionPending);
 }
 
+static void queueToLeave(ZDRAnimationManager* manager, ZDRAnimationNode* node)
+{
+    const ZDRAnimationNode* root = node;
+    while (root->parent)
+        root = root->parent;
+    if (root->object && !(node->flags & kZDRAnimationNodeRemovalPending)) {
+        node->leftObject = root->object;
+        manager->leavingNodes[root->object].push_back(node);
+    }
+    ZDRAnimationManagerQueueNode(manager, node, kZDRAnimationNodeRemovalPending);
+}
+
 void ZDRAnimationManagerRemoveAnimationNode(ZDRAnimationManager* manager, ZDRAnimationNode* node)
 {
     if (node->stack)
         ZDRAnimationStackEndRun(node->stack);
     ZDRAnimationManagerCompleteNode(manager, node);
-    ZDRAnimationManagerQueueNode(manager, node, kZDRAnimationNodeRemovalPending);
+    queueToLeave(manager, node);
     // What takes its place plays from the next frame on.
     if (!manager->walkCount)
         node->flags |= kZDRAnimationNodeRemoved;
@@ -36,7 +48,7 @@ void ZDRAnimationManagerRemoveAnimationNode(ZDRAnimationManager* manager, ZDRAni
 // Until the next call it stays on screen.
 static void queueRemoval(ZDRAnimationManager* manager, ZDRAnimationNode* node)
 {
-    ZDRAnimationManagerQueueNode(manager, node, kZDRAnimationNodeRemovalPending);
+    queueToLeave(manager, node);
     for (ZDRAnimationNode* child : node->children)
         queueRemoval(manager, child);
 }
@@ -177,7 +189,7 @@ void ZDRAnimationManagerTriggerCallbacks(ZDRAnimationManager* manager)
     if (!hasPendingNodes(manager))
         return;
     HBRef<ZDRAnimationManager> kept = manager;
-    std::vector<HBRef<ZDRAnimationNode>> nodes, called; // released without the lock
+    std::vector<HBRef<ZDRAnimationNode>> nodes; // released without the lock
     SceneLock lock(manager->sceneID);
     // Another thread may be destroying the scene right now, and empties the manager. Transactions
     // hear of it when that ends, too.
@@ -187,10 +199,6 @@ void ZDRAnimationManagerTriggerCallbacks(ZDRAnimationManager* manager)
         std::lock_guard eventLock(manager->eventMutex);
         nodes.swap(manager->pendingNodes);
     }
-    manager->calledNodes.insert(manager->calledNodes.end(), nodes.begin(), nodes.end());
-    manager->callCount++;
     for (ZDRAnimationNode* node : nodes)
         EventCalls{manager, node, lock}.call();
-    if (!--manager->callCount)
-        called.swap(manager->calledNodes);
 }

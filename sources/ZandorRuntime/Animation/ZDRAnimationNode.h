@@ -76,7 +76,8 @@ struct ZDRAnimationNode : HBObject {
 
     ZDRAnimationStack* stack = nullptr; // neither it nor the next two are retained
     ZDRAnimationNode* parent = nullptr;
-    HBObject* object = nullptr; // to which it was added under the key
+    HBObject* object = nullptr;           // to which it was added under the key
+    const HBObject* leftObject = nullptr; // among whose leaving nodes the manager has it
     std::vector<HBRef<ZDRAnimationNode>> children;
     HBRef<HBString> key;
     HBRef<ZDRAnimationChannel> channel;
