@@ -160,6 +160,23 @@ TEST(Deindexer, LeavesTargetsAloneThatAreShownThemselves)
     EXPECT_EQ(valuesOf(root, source), (std::vector<double>{10, 0, 0, 11, 0, 0, 12, 0, 0}));
 }
 
+TEST(Deindexer, AcceptsTargetsThatHaveOnlyPositions)
+{
+    const std::vector<double> positions{0, 0, 0, 1, 0, 0, 2, 0, 0};
+    auto base = colladaSource("n", 3, positions) + colladaSource("p", 3, positions)
+        + colladaVertices("v", colladaInput("NORMAL", "n") + colladaInput("POSITION", "p"))
+        + "<triangles count=\"1\">" + colladaInput("VERTEX", "v", 0) + "<p>2 1 0</p></triangles>";
+    auto target =
+        colladaSource("q", 3, positions) + colladaVertices("w", colladaInput("POSITION", "q"));
+    Documents documents;
+    auto root = deindex(documents,
+        "<library_geometries>" + colladaGeometry("a", base) + colladaGeometry("b", target)
+            + "</library_geometries><library_controllers>" + makeMorph("m", "a", "b")
+            + "</library_controllers>");
+    EXPECT_EQ(valuesOf(root, "p"), (std::vector<double>{2, 0, 0, 1, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(valuesOf(root, "q"), valuesOf(root, "p"));
+}
+
 TEST(Deindexer, RefusesTargetsWithOtherNumbersOfPositions)
 {
     Documents documents;

@@ -83,11 +83,13 @@ TEST(ZDRIOColladaMaterials, TakeColoursFromWhereverTheyStand)
 TEST(ZDRIOColladaMaterials, TellShininessFromExponents)
 {
     const std::tuple<const char*, const char*, double> cases[] = {
-        {"blinn", "0.5", 0.0776}, {"blinn", "20", 0.2}, {"phong", "20", 0.2}};
+        {"blinn", "<float>0.5</float>", 0.0776}, {"blinn", "<float>20</float>", 0.2},
+        {"phong", "<float>20</float>", 0.2}, {"phong", "<param ref=\"s\"/>", 0.3}};
     for (auto [shading, value, expected] : cases) {
-        auto loaded = loadText(makeDocument(
-            {.slots = "<shininess><float>" + std::string(value) + "</float></shininess>",
-                .shading = shading}));
+        auto loaded =
+            loadText(makeDocument({.slots = "<shininess>" + std::string(value) + "</shininess>",
+                .shading = shading,
+                .inProfile = "<newparam sid=\"s\"><float>30</float></newparam>"}));
         ASSERT_TRUE(profileOf(loaded.scene));
         EXPECT_NEAR(profileOf(loaded.scene)->shininess, expected, 1e-4) << shading << value;
     }
@@ -196,6 +198,21 @@ TEST(ZDRIOColladaMaterials, FindPicturesBesideTheDocument)
         if (image) {
             EXPECT_EQ(ZDRImageGetURL(image)->copyFileSystemPath()->text(), folder / file) << text;
         }
+    }
+}
+
+TEST(ZDRIOColladaMaterials, FindTheParametersOfPicturesWhereverTheyStand)
+{
+    TemporaryFolder folder;
+    folder.write("a.png", encodeBlackPicture("png", 1, 1));
+    auto usual = withPicture();
+    for (auto place : {&EffectText::inProfile, &EffectText::inTechnique, &EffectText::inEffect}) {
+        EffectText effect{.slots = usual.slots};
+        effect.*place = usual.inProfile;
+        auto loaded = loadFile(folder.write("a.dae", makeDocument(effect, imageLibrary("a.png"))));
+        ASSERT_TRUE(profileOf(loaded.scene));
+        EXPECT_TRUE(
+            ZDREffectCommonProfileGetImage(profileOf(loaded.scene), kZDREffectPropertyDiffuse));
     }
 }
 

@@ -158,20 +158,21 @@ TEST(ZDRIOColladaMeshes, KeepMaterialsWithTheirElementsWhenOneIsDropped)
         std::string text = primitives(kind, 1, lists);
         return text.insert(text.find(' '), " material=\"" + std::string(material) + "\"");
     };
-    auto text = group("triangles", "red", "<p>0 1 2</p>")
+    auto text = group("lines", "nobody's", "<p>0 1</p>") + group("triangles", "red", "<p>0 1 2</p>")
         + group("polylist", "green", "<vcount>3</vcount><p>0 1 3</p>")
         + group("polygons", "blue", "<p>2 1 0</p>");
     auto loaded = loadText(colladaMeshDocument(
         colladaSimpleMesh({0, 0, 0, 1, 0, 0, 0, 1, 0}, text), materials + "</library_materials>"));
     auto mesh = meshOf(loaded.scene, "n");
     ASSERT_TRUE(mesh);
-    ASSERT_EQ(ZDRMeshGetElementsCount(mesh), 2);
+    ASSERT_EQ(ZDRMeshGetElementsCount(mesh), 3);
     auto geometry = ZDRNodeGetGeometry(findNode(loaded.scene, "n"));
-    for (int64_t i = 0; i < 2; i++) {
-        EXPECT_EQ(cornersOf(mesh, i, ZDRMeshGetVertices(mesh))[0].y, i) << i;
-        EXPECT_TRUE(ZDRMaterialGetName(ZDRGeometryGetMaterialAtIndex(geometry, i))
-                        ->equals(i ? "blue" : "red"))
-            << i;
+    EXPECT_FALSE(ZDRMaterialGetName(ZDRGeometryGetMaterialAtIndex(geometry, 0)));
+    for (int64_t i = 1; i < 3; i++) {
+        EXPECT_EQ(cornersOf(mesh, i, ZDRMeshGetVertices(mesh))[0].y, i - 1) << i;
+        auto name = ZDRMaterialGetName(ZDRGeometryGetMaterialAtIndex(geometry, i));
+        ASSERT_TRUE(name) << i;
+        EXPECT_EQ(name->text(), i == 1 ? "red" : "blue");
     }
 }
 

@@ -201,8 +201,10 @@ TEST(VORSceneSource, SaysWhatIsWrongInTheWordsOfTheSystem)
 TEST(VORSceneSource, TellsAuthorsWhereTheFaultsAre)
 {
     TemporaryFolder folder;
+    folder.write("b.dae", colladaDocument("", "<node id=\"n\"/>")); // it isn't blamed for the other
     auto check = [&](const std::string& libraries) {
-        auto path = folder.write("a.dae", colladaDocument(libraries, "<node/>"));
+        auto path = folder.write(
+            "a.dae", colladaDocument(libraries, "<node><instance_node url=\"b.dae#n\"/></node>"));
         return VORSceneSource::sceneSourceWithURL(urlOf(path))->performConsistencyCheck();
     };
     EXPECT_FALSE(check(""));
@@ -210,8 +212,8 @@ TEST(VORSceneSource, TellsAuthorsWhereTheFaultsAre)
     ASSERT_TRUE(error);
     auto faults = error->userInfo->get<HBArray>(VORDetailedErrorsKey);
     ASSERT_TRUE(faults && faults->count() == 1);
-    EXPECT_EQ(HBFormat("%@",
-                  faults->at<HBError>(0)->userInfo->get(VORConsistencyLineNumberErrorKey)),
+    EXPECT_EQ(
+        HBFormat("%@", faults->at<HBError>(0)->userInfo->get(VORConsistencyLineNumberErrorKey)),
         "3");
 }
 
