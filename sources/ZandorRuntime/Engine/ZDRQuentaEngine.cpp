@@ -68,14 +68,10 @@ static void takeOverChanges(ZDREngineContext* context, ZDREnginePipeline* pipeli
     ZDREngineContextSynchronizeDefaultLight(context, ZDREngineContextGetPointOfView(context));
 }
 
-static bool hasOwnProgram(const ZDRGeometry* geometry)
+// An application's program can't bend its mesh.
+static bool hasOwnProgram(const ZDRNode* node)
 {
-    for (int64_t i = 0; i < ZDRGeometryGetMaterialsAndBindInfoCount(geometry); i++) {
-        if (ZDRMaterialGetProfile(
-                ZDRGeometryGetMaterialAtIndex(geometry, i), kZDREffectProfileGLSL, false))
-            return true;
-    }
-    return false;
+    return node->geometry && ZDRGeometryIsAlwaysRendered(node->geometry);
 }
 
 static void deformMeshes(ZDREnginePipeline* pipeline)
@@ -88,8 +84,7 @@ static void deformMeshes(ZDREnginePipeline* pipeline)
         ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
         if (!skinner)
             continue;
-        // An application's program can't bend its mesh.
-        skinner->hasOwnProgram = node->geometry && hasOwnProgram(node->geometry);
+        skinner->hasOwnProgram = hasOwnProgram(node);
         ZDRSkinnerUpdateCurrentMesh(skinner, node);
     }
 }

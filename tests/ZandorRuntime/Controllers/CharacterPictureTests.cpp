@@ -166,31 +166,58 @@ TEST_P(Characters, ArePickedBeforeTheFirstFrame)
     EXPECT_EQ(ZDRSkinnerUsesSoftwareRendering(character.skinner), isSoftware);
 }
 
-// Such a program knows nothing of joints.
+// Such a program knows nothing of joints. What it doesn't draw stays in the same pose.
 TEST_P(Characters, AreBentForAProgramOfTheApplication)
 {
-    Character character = makeSquareCharacter(makeSquare({}), 1, {{0, 1.f}});
-    chooseRoad(character);
-    moveTo(character.joints[0], {2, 0, 0});
-    SceneRenderer renderer(profile, makeScene({character.node, character.skeleton}));
-    renderer.frame();
+    const Pixel green{0, 255, 0, 255};
     auto program = ZDRFXGLSLProgramCreateWithSources(
         "attribute vec4 a_position; uniform mat4 u_modelViewProjectionTransform;"
         "void main() { gl_Position = u_modelViewProjectionTransform * a_position; }"_hb,
-        "void main() { gl_FragColor = vec4(0., 0., 1., 1.); }"_hb);
+        "void main() { gl_FragColor = vec4(0., 1., 0., 1.); }"_hb);
     ZDRFXGLSLProgramSetUniformIndex(program, "u_modelViewProjectionTransform"_hb, 6);
-    ZDRMaterial* material = ZDRGeometryGetMaterialAtIndex(character.node->geometry, 0);
-    ZDRFXGLSLProfileSetupSinglePassEffectWithProgram(
-        static_cast<ZDRFXGLSLProfile*>(
-            ZDRMaterialGetProfile(material, kZDREffectProfileGLSL, true)),
-        program);
-    renderer.frame();
-    EXPECT_EQ(pixelAt(renderer, 2, 0), kBluePixel);
-    EXPECT_EQ(pixelAt(renderer, 0, 0), kEmptyPixel);
-    ZDRMaterialRemoveProfile(material, kZDREffectProfileGLSL);
-    renderer.frame();
-    EXPECT_EQ(pixelAt(renderer, 2, 0), kRedPixel);
-    EXPECT_EQ(ZDRSkinnerUsesSoftwareRendering(character.skinner), isSoftware);
+    struct Case {
+        const char* owner;
+        HBRef<ZDRMaterial> (*materialOf)(ZDRGeometry* geometry);
+        Pixel strip, patch;
+    };
+    const Case cases[] = {
+        {"the strip",
+            [](ZDRGeometry* geometry) { return HBRef(ZDRGeometryGetMaterialAtIndex(geometry, 0)); },
+            green, kBluePixel},
+        {"the patch",
+            [](ZDRGeometry* geometry) { return HBRef(ZDRGeometryGetMaterialAtIndex(geometry, 1)); },
+            kRedPixel, green},
+        {"the geometry",
+            [](ZDRGeometry* geometry) {
+                ZDRGeometrySetOverrideMaterial(geometry, ZDRMaterialCreate().get());
+                return HBRef(ZDRGeometryGetOverrideMaterial(geometry));
+            },
+            green, green},
+    };
+    for (const Case& test : cases) {
+        Character strip = makeStrip();
+        chooseRoad(strip);
+        SceneRenderer renderer(profile, makeScene({strip.node, strip.skeleton}));
+        auto expectAt = [&](double height, const Pixel& expectedStrip, const Pixel& expectedPatch) {
+            renderer.frame();
+            EXPECT_EQ(pixelAt(renderer, 2, height + 3.25), expectedStrip) << test.owner;
+            EXPECT_EQ(pixelAt(renderer, 0, height + 2.45), expectedPatch) << test.owner;
+            EXPECT_EQ(pixelAt(renderer, 2, 2.25), kEmptyPixel) << test.owner;
+        };
+        expectAt(0, kRedPixel, kBluePixel);
+        auto material = test.materialOf(strip.node->geometry);
+        ZDRFXGLSLProfileSetupSinglePassEffectWithProgram(
+            static_cast<ZDRFXGLSLProfile*>(
+                ZDRMaterialGetProfile(material, kZDREffectProfileGLSL, true)),
+            program);
+        moveTo(strip.skeleton, {0, -2, 0});
+        expectAt(-2, test.strip, test.patch);
+        ZDRMaterialRemoveProfile(material, kZDREffectProfileGLSL);
+        ZDRGeometrySetOverrideMaterial(strip.node->geometry, nullptr);
+        moveTo(strip.skeleton, {0, -4, 0});
+        expectAt(-4, kRedPixel, kBluePixel);
+        EXPECT_EQ(ZDRSkinnerUsesSoftwareRendering(strip.skinner), isSoftware) << test.owner;
+    }
 }
 
 TEST(ZDRSkinner, DrawsLinesAroundWhatItsJointsMove)
