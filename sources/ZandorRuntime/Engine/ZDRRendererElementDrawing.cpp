@@ -251,7 +251,7 @@ static ZDRMatrix4x4 worldToCubeWorld(const ZDRScene* scene)
         return matrix;
     const ZDRVector3& up = scene->upAxis;
     if (std::abs(up.z) == 1)
-        ZDRMatrix4x4MakeRotationX(&matrix, up.z * std::numbers::pi / 2);
+        ZDRMatrix4x4MakeRotationX(&matrix, -up.z * std::numbers::pi / 2);
     else if (up.y == -1)
         ZDRMatrix4x4MakeRotationX(&matrix, -std::numbers::pi);
     return matrix;

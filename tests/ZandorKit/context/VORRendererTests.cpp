@@ -650,7 +650,14 @@ TEST_P(VORRenderers, MirrorWhatIsBehindTheEye)
     scene->rootNode()->addChildNode(makeEye(1));
     auto renderer = makeRenderer(scene);
     mirror->geometry()->firstMaterial()->reflective()->setContents(makeSurroundings());
-    EXPECT_EQ(pixelAt(renderer->copySnapshotWithSize({64, 64}), 32, 32), kSides[4]);
+    // The pictures stand upright, wherever up is.
+    const std::pair<ZDRVector3, int> cases[] = {
+        {{0, 1, 0}, 4}, {{0, 0, 1}, 2}, {{0, 0, -1}, 3}, {{0, -1, 0}, 5}};
+    for (const auto& [up, side] : cases) {
+        ZDRSceneSetUpAxis(scene->sceneRef().get(), up);
+        EXPECT_EQ(pixelAt(renderer->copySnapshotWithSize({64, 64}), 32, 32), kSides[side]) << side;
+    }
+    ZDRSceneSetUpAxis(scene->sceneRef().get(), {0, 1, 0});
 
     // A single picture lies around a ball. Its middle is what the eye sees ahead.
     std::vector<uint32_t> pixels(64 * 64, 0xFF0000FF);

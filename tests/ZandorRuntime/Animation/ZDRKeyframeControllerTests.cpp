@@ -209,6 +209,12 @@ TEST(ZDRKeyframeController, ComesBackFromAnArchive)
     for (double time : {0.0, 0.3, 0.5, 1.9})
         EXPECT_NEAR(
             valueAt(copy, time), valueAt(createController(kHill, kCubic, true).get(), time), 1e-6);
+
+    auto paced = createController({{0, 0}, {0, 1}, {0, 3}}, kLinear);
+    ZDRKeyframeControllerSetCalculationMode(paced, kZDRKeyframeCalculationPaced);
+    auto pacedCopy = unarchive(archive(paced).get());
+    ZDRKeyframeControllerSetup(pacedCopy);
+    EXPECT_DOUBLE_EQ(valueAt(pacedCopy, 1 / 3.0), 1);
 }
 
 TEST(ZDRKeyframeController, ArchivesValuesThatLieBetweenTheTimes)
