@@ -8,9 +8,19 @@
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 
+#include <algorithm>
 #include <memory>
 
 static constexpr uint32_t kSetSkeleton = 0;
+
+// Such as the node above the old one.
+static bool isAboveJoints(const ZDRNode* skeleton, const ZDRSkinner* skinner)
+{
+    auto joints = ZDRSkinnerGetJoints(skinner);
+    return joints && std::all_of(joints->begin(), joints->end(), [skeleton](HBObject* joint) {
+        return ZDRNodeHasChildNode(skeleton, static_cast<ZDRNode*>(joint));
+    });
+}
 
 static bool apply(HBObject* object, uint64_t commandID, HBObject* arguments, HBString*, double)
 {
@@ -18,8 +28,8 @@ static bool apply(HBObject* object, uint64_t commandID, HBObject* arguments, HBS
     if (commandID != kSetSkeleton)
         return false;
     auto skeleton = static_cast<ZDRNode*>(arguments);
-    if (!skeleton)
-        ZDRSkinnerSetSkeleton(skinner, nullptr);
+    if (!skeleton || isAboveJoints(skeleton, skinner))
+        ZDRSkinnerSetSkeleton(skinner, skeleton);
     else if (!ZDRSkinnerTransposeSkeleton(skinner, skeleton)
         && !ZDRSkinnerTransposeSkeletonUsingNodeNames(skinner, skeleton))
         VORKitLogWarn("failed to transpose skeleton");

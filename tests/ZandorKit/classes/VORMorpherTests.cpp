@@ -231,6 +231,22 @@ TEST(VORSkinner, IsClonedWithJointsThatHaveJustBeenAdded)
     EXPECT_EQ(skinner->objectInJointsAtIndex(1), twin->childNodeWithName("left hand"_hb));
 }
 
+TEST(VORSkinner, KeepsItsJointsWhenTheyAreBelowANewSkeleton)
+{
+    LogLines log;
+    auto arm = makeArm(VORScene::scene());
+    auto skinner = arm->childNodeWithName("body"_hb)->skinner();
+    auto shoulder = skinner->skeleton(), hand = skinner->objectInJointsAtIndex(1);
+    hand->setName(nullptr);
+    for (const auto& skeleton : {arm, HBRef<VORNode>(), shoulder}) {
+        skinner->setSkeleton(skeleton);
+        VORTransaction::flush();
+        EXPECT_EQ(skinner->skeleton(), skeleton);
+        EXPECT_EQ(skinner->objectInJointsAtIndex(1), hand);
+    }
+    EXPECT_TRUE(log.take().empty());
+}
+
 // A coat that is worn over it, for example.
 TEST(VORSkinner, BendsAnotherNodeAsWell)
 {
