@@ -33,8 +33,8 @@ struct VORSceneRendererDelegate : HBObject {
 //
 // Points of the picture are measured from its lower left corner, in its pixels.
 struct VORSceneRenderer {
-    // What lies under a point, nearest first. The options are those of VORNode.h. Null when nothing
-    // is shown.
+    // What lies under a point, nearest first. Exactly on an edge between triangles it is a result
+    // for each of them. The options are those of VORNode.h. Null when nothing is shown.
     virtual HBArrayOf<VORHitTestResult> hitTest(
         const ZDRVector2& point, const HBRef<HBDictionary>& options = nullptr) = 0;
     // Whether a part of the node's box can be seen; by default from the present point of view.

@@ -101,7 +101,7 @@ bool ZDRUnProjectPoints(const ZDRVector3* points, int64_t count, ZDRNode* pointO
         if (w == 0)
             ZDRLogErr("error in _ZDRUnProjectPoints");
         else
-            scale = float(1 / w);
+            scale = 1 / w;
         result[i] = {x * scale, y * scale, z * scale};
     }
     return true;

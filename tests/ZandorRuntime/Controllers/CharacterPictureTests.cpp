@@ -141,7 +141,8 @@ TEST_P(Characters, AreSeenAndPickedWhereLooseWeightsPullThem)
     renderer.frame();
     EXPECT_EQ(renderer.at(32, 32), kRedPixel);
     EXPECT_EQ(renderer.at(32 + 10, 32), kEmptyPixel); // its side is 1
-    auto hits = ZDRSceneCreateHitTestResultsAtPoint(scene, camera, nullptr, 32, 32, 64, 64);
+    // Beside the edge between its triangles.
+    auto hits = ZDRSceneCreateHitTestResultsAtPoint(scene, camera, nullptr, 33, 32, 64, 64);
     EXPECT_EQ(hits->count(), 1);
 }
 

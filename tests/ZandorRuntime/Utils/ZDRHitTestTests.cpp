@@ -262,6 +262,19 @@ TEST(ZDRProjectPoints, GoBothWays)
     EXPECT_EQ(untouched[1], (ZDRVector3{7, 7, 7}));
 }
 
+// As on maps, which count in metres.
+TEST(ZDRProjectPoints, AreExactFarFromTheOrigin)
+{
+    const ZDRVector3 place{400000, 5400000, 0}, point{150, 20, 0.9};
+    ZDRVector3 near, far;
+    for (auto [eye, found] : {std::pair{ZDRVector3{}, &near}, {place, &far}}) {
+        auto node = makeNode("camera", nullptr, eye);
+        ZDRNodeSetCamera(node, ZDRCameraCreate().get());
+        ASSERT_TRUE(ZDRUnProjectPoints(&point, 1, node, nullptr, found, 200, 100));
+    }
+    EXPECT_TRUE(isNear(far - place, near, 1e-6));
+}
+
 // Results
 
 TEST(ZDRHitTestResult, InterpolatesTextureCoordinates)
