@@ -4,6 +4,8 @@
 #include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorIO/collada/ColladaText.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
+#include "ZandorRuntime/Controllers/ZDRMorph.h"
+#include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
@@ -300,6 +302,12 @@ TEST(ZDRIOFinalize, MakesEqualVerticesOneUnlessTheyMoveApart)
     auto character = addMesh(root, "bent", bent);
     auto skin = makeSkin(ZDRNodeGetGeometry(character), {0, 0, 0, 0, 1, 1});
     ZDRNodeSetSkinner(character, ZDRSkinnerCreateWith(skin).get());
+    auto face = makeLooseTriangles();
+    auto shape = ZDRGeometryCreate();
+    ZDRGeometrySetMesh(shape, makeLooseTriangles().get());
+    auto morph = ZDRMorphCreate();
+    ZDRMorphSetTargets(morph, HBArrayCreate({shape.get()}).get());
+    ZDRNodeSetMorpher(addMesh(root, "face", face).get(), ZDRMorpherCreateWith(morph).get());
     finalize(makeScene(root).get(), {kZDRIOSceneSourceCleanupMeshes});
 
     EXPECT_EQ(ZDRMeshSourceGetCount(ZDRMeshGetVertices(plain)), 4);
@@ -309,6 +317,7 @@ TEST(ZDRIOFinalize, MakesEqualVerticesOneUnlessTheyMoveApart)
     EXPECT_EQ(skin->joints, (std::vector<int16_t>{0, 0, 0, 1, 1}));
     EXPECT_EQ(skin->starts.size(), 6u);
     EXPECT_EQ(ZDRMeshCopyAllSources(bent)->count(), 1);
+    EXPECT_EQ(ZDRMeshSourceGetCount(ZDRMeshGetVertices(face)), 6);
 }
 
 TEST(ZDRIOFinalize, KeepsTheTextureCoordinatesThatAnyNodeUses)
@@ -387,9 +396,9 @@ TEST(ZDRIOFinalize, ShrinksPicturesOfTheSceneAloneUntilTheyFit)
 
 TEST(ZDRIOFinalize, FlattensOnlyWhatLooksTheSame)
 {
-    enum { Plain, Hidden, Mirrored, Transparent, Animated, DrawnLater, PaintedOtherwise };
+    enum { Plain, Hidden, Mirrored, Transparent, Animated, HasClips, DrawnLater, PaintedOtherwise };
     for (int kind :
-        {Plain, Hidden, Mirrored, Transparent, Animated, DrawnLater, PaintedOtherwise}) {
+        {Plain, Hidden, Mirrored, Transparent, Animated, HasClips, DrawnLater, PaintedOtherwise}) {
         auto root = makeNode(nullptr, "root", 5), a = addMesh(root, "a", makeQuad().get(), 1);
         auto eye = addMesh(a, "eye", makeQuad().get(), 2);
         ZDRNodeSetCamera(eye, ZDRCameraCreate().get());
@@ -410,7 +419,10 @@ TEST(ZDRIOFinalize, FlattensOnlyWhatLooksTheSame)
             HBRef<ZDRMaterial> material = ZDRGeometryGetMaterialAtIndex(a->geometry, 0);
             ZDRGeometryReplaceMaterialAndBindInfoAtIndex(eye->geometry, material, info, 0);
         }
-        finalize(scene, {kZDRIOSceneSourceFlattenScene});
+        auto library = ZDRLibraryCreate();
+        if (kind == HasClips)
+            ZDRLibraryAddEntry(library, ZDRAnimationGroupCreate().get());
+        finalize(scene, {kZDRIOSceneSourceFlattenScene}, library);
         ZDRNode* now = ZDRSceneGetRootNode(scene);
         if (kind != Plain) {
             EXPECT_EQ(now, root.get()) << kind;

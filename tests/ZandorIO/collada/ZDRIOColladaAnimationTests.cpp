@@ -68,6 +68,10 @@ TEST(ZDRIOColladaAnimations, MoveNodesAsTheirElementsSay)
         {kQuarter, {{"a.ANGLE", to90}}, {1, 0, 0}, 1, {3, -1, 0}},
         {kQuarter, {{"a.ANGLE", {{0, 5.9}, {0, 90}, "STEP STEP "}}}, {1, 0, 0}, 7, {3, -1, 0}},
         {"<translate sid=\"a\">0 0 0</translate>", {{"a.X", eased}}, {}, 0.25, {0.81, 0, 0}, 0.05},
+        {"<translate sid=\"a\">0 0 0</translate>", // bent up to a key from which it goes straight
+                                                   // on
+            {{"a.X", {{0, 1}, {0, 10}, "BEZIER LINEAR ", {0, 0, 2 / 3.0, 4}, {1 / 3.0, 0, 1, 10}}}},
+            {}, 0.5, {2.75, 0, 0}},
         {"<rotate>0 0 1 90</rotate><scale sid=\"a\">-1 1 1</scale>", {{"a.Y", {{0, 1}, {1, 3}}}},
             {1, 1, 0}, 1, {-3, -1, 0}},
         {"<translate sid=\"a\">1 2 3</translate>", {{"a", {{2, 3}, {0, 0, 0, 5, 6, 7}}}}, {}, 1,
@@ -98,9 +102,10 @@ TEST(ZDRIOColladaAnimations, MoveNodesAsTheirElementsSay)
         for (const auto& [target, curve] : keys)
             animations +=
                 colladaAnimation("a" + std::to_string(animations.size()), "n/" + target, curve);
-        auto scene = loadText(
-            colladaDocument(colladaAnimations(animations), makeNode("n", elements) + kOther))
-                         .scene;
+        auto group = "<animation>" + animations + "</animation>";
+        auto scene =
+            loadText(colladaDocument(colladaAnimations(group), makeNode("n", elements) + kOther))
+                .scene;
         ASSERT_TRUE(scene);
         for (auto shown : {scene, saveAndLoad(scene)}) {
             ASSERT_TRUE(shown);
@@ -273,8 +278,10 @@ TEST(ZDRIOColladaAnimations, MoveAnyNodeAsADirectEvaluationDoes)
 TEST(ZDRIOColladaAnimations, KeepTheirTurnsInOtherUnitsAndAxes)
 {
     auto document = inCentimetresWithZUp(
-        colladaDocument(colladaAnimations(colladaAnimation("a", "n/a.ANGLE", {{0, 1}, {0, 90}})),
-            makeNode("n", "<translate>100 0 0</translate><rotate sid=\"a\">0 0 1 0</rotate>")));
+        colladaDocument(colladaAnimations(colladaAnimation("a", "n/a.ANGLE", {{0, 1}, {0, 90}})
+                            + colladaAnimation("t", "n/t.X", {{0, 1}, {100, 100}})),
+            makeNode("n",
+                "<translate sid=\"t\">100 0 0</translate><rotate sid=\"a\">0 0 1 0</rotate>")));
     auto scene = loadText(document, metresWithYUp().get()).scene;
     ASSERT_TRUE(scene);
     for (auto [time, place] :
@@ -282,6 +289,9 @@ TEST(ZDRIOColladaAnimations, KeepTheirTurnsInOtherUnitsAndAxes)
         showAt(scene, time);
         EXPECT_LT(ZDRVector3Length(placeOf(scene, "n", {1, 0, 0}) - place), 1e-6) << time;
     }
+    ZDREntityRemoveAllAnimations(findNode(scene, "n"));
+    showAt(scene, 1);
+    EXPECT_NEAR(placeOf(scene, "n").x, 1, 1e-6);
 }
 
 // Objects that share an address
@@ -370,7 +380,9 @@ TEST(ZDRIOColladaAnimations, OfClipsWaitForTheApplication)
     auto text = colladaDocument(
         colladaAnimations(colladaAnimation("walk-x", "n/t.X", {{2, 3}, {4, 10}}))
             + "<library_animation_clips><animation_clip id=\"walk\" start=\"2\" end=\"5\">"
-              "<instance_animation url=\"#walk-x\"/></animation_clip></library_animation_clips>",
+              "<instance_animation url=\"#walk-x\"/></animation_clip><animation_clip id=\"rest\" "
+              "start=\"2\"><instance_animation url=\"#walk-x\"/></animation_clip>"
+              "</library_animation_clips>",
         makeNode("n", "<translate sid=\"t\">1 0 0</translate>"));
     auto loaded = loadText(text);
     ASSERT_TRUE(loaded.scene);
@@ -381,6 +393,10 @@ TEST(ZDRIOColladaAnimations, OfClipsWaitForTheApplication)
     EXPECT_EQ(ZDRAnimationGetTimeOffset(clip), 2);
     EXPECT_EQ(ZDRAnimationGetDuration(clip), 3);
     EXPECT_EQ(ZDRAnimationGroupGetSubGroupsCount(clip), 1);
+    auto withoutEnd = HBCast<ZDRAnimationGroup>(
+        ZDRLibraryGetEntryWithDocumentID(loaded.source->library, "rest"_hb));
+    ASSERT_TRUE(withoutEnd);
+    EXPECT_EQ(ZDRAnimationGetDuration(withoutEnd), 1);
     for (auto shown : {loaded.scene, saveAndLoad(loaded.scene, loaded.source->library)}) {
         ASSERT_TRUE(shown);
         showAt(shown, 3);

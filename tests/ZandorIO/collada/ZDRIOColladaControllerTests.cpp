@@ -76,6 +76,9 @@ TEST(ZDRIOColladaSkins, FollowTheirJointsWhereverTheseAre)
         {"after it", makeLibraries(skin), makeBody("s") + kSkeleton},
         {"in the library only", makeLibraries(skin, kSkeleton), makeBody("s")},
         {"by their IDs", makeLibraries(skinWithIDs), makeBody("s") + kSkeleton},
+        {"below the second of two skeletons", makeLibraries(skin),
+            "<node id=\"torso\"/><node sid=\"hip\"><node sid=\"knee\"/></node>" + kSkeleton
+                + makeBody("s", "torso</skeleton><skeleton>#legs")},
         {"anywhere in the scene", makeLibraries(skin), makeBody("s", "scene") + kSkeleton},
     };
     for (const auto& [what, libraries, nodes] : cases) {
@@ -130,18 +133,20 @@ TEST(ZDRIOColladaSkins, HaveASkeletonForEachInstance)
         return "<node name=\"" + std::string(name)
             + "\"><instance_node url=\"#character\"/></node>";
     };
-    auto character = "<node id=\"character\">" + makeBody("s") + kSkeleton + "</node>";
-    auto scene = loadText(colladaDocument(makeLibraries(makeSkin(kInfluences, kNames), character),
-                              instance("left") + instance("right")))
-                     .scene;
-    ASSERT_TRUE(scene);
-    ZDREntityLockScene lock(scene);
-    auto left = findNode(scene, "left"), right = findNode(scene, "right");
-    turnLeft(ZDRNodeGetNodeWithName(right, "shin"_hb));
-    auto leftCorner = cornerOf(ZDRNodeGetNodeWithName(left, "body"_hb));
-    auto rightCorner = cornerOf(ZDRNodeGetNodeWithName(right, "body"_hb));
-    EXPECT_LT(ZDRVector3Length(leftCorner - ZDRVector3{0, 2, 0}), 1e-6);
-    EXPECT_LT(ZDRVector3Length(rightCorner - ZDRVector3{-1, 1, 0}), 1e-6);
+    for (const auto& parts : {makeBody("s") + kSkeleton, kSkeleton + makeBody("s")}) {
+        auto libraries = makeLibraries(
+            makeSkin(kInfluences, kNames), "<node id=\"character\">" + parts + "</node>");
+        auto scene =
+            loadText(colladaDocument(libraries, instance("left") + instance("right"))).scene;
+        ASSERT_TRUE(scene);
+        ZDREntityLockScene lock(scene);
+        auto left = findNode(scene, "left"), right = findNode(scene, "right");
+        turnLeft(ZDRNodeGetNodeWithName(right, "shin"_hb));
+        auto leftCorner = cornerOf(ZDRNodeGetNodeWithName(left, "body"_hb));
+        auto rightCorner = cornerOf(ZDRNodeGetNodeWithName(right, "body"_hb));
+        EXPECT_LT(ZDRVector3Length(leftCorner - ZDRVector3{0, 2, 0}), 1e-6) << parts;
+        EXPECT_LT(ZDRVector3Length(rightCorner - ZDRVector3{-1, 1, 0}), 1e-6) << parts;
+    }
 }
 
 TEST(ZDRIOColladaSkins, KeepTheInfluencesThatCount)
