@@ -36,16 +36,19 @@ static std::string makeRichDocument()
     std::vector<double> positions;
     for (int i = 0; i < 6; i++)
         positions.insert(positions.end(), {double(i % 3), double(i / 3), double(i % 2)});
+    // The second mesh uses coordinates of the first, and its polygons have normals of their own.
     auto mesh = [&](const std::string& id) {
         return colladaGeometry(id,
-            colladaSource(id + "p", 3, positions) + colladaSource(id + "n", 3, {0, 0, 1, 0, 1, 0})
+            colladaSource(id + "p", 3, positions) + colladaSource(id + "o", 3, positions)
+                + colladaSource(id + "n", 3, {0, 0, 1, 0, 1, 0})
                 + colladaSource(id + "t", 2, {0, 0, 1, 0, 1, 1})
                 + colladaVertices(id + "v", colladaInput("POSITION", id + "p"))
                 + "<triangles count=\"1\" "
                   "material=\"m\">"
                 + colladaInput("VERTEX", id + "v", 0) + colladaInput("NORMAL", id + "n", 1)
-                + colladaInput("TEXCOORD", id + "t", 2, 0) + "<p>0 0 0 1 1 1 2 0 2</p></triangles>"
+                + colladaInput("TEXCOORD", "at", 2, 0) + "<p>0 0 0 1 1 1 2 0 2</p></triangles>"
                 + "<polylist count=\"2\">" + colladaInput("VERTEX", id + "v", 0)
+                + colladaInput("NORMAL", id + "o", 0)
                 + "<vcount>4 3</vcount><p>0 1 4 3 1 2 5</p></polylist><polygons count=\"2\">"
                 + colladaInput("VERTEX", id + "v", 0)
                 + "<p>0 1 4 3</p><ph><p>0 2 5 3</p><h>1 4 0</h></ph></polygons><tristrips "
