@@ -35,7 +35,8 @@ struct VORNodeRendererDelegate : HBObject {
         const HBRef<HBDictionary>& arguments) = 0;
 };
 
-// Options of hit tests: a node to search below, and switches.
+// Options of hit tests: a node to search below, and switches. Without any, hidden nodes are passed
+// over, but not the nodes below them, although these can't be seen either.
 extern HBString* const VORHitTestRootNodeKey;
 extern HBString* const VORHitTestFirstFoundOnlyKey;
 extern HBString* const VORHitTestSortResultsKey;

@@ -11,7 +11,8 @@ extern VORClass kVORSceneSourceClass;
 using VORSceneSourceStatusHandler = ZDRSceneSourceStatusBlock;
 
 // A document with a scene, and what can be found in it by the identifiers that it uses. What needs
-// the scene loads it first. Options are those of VORSceneSourceKeys.h.
+// the scene loads it first. Options are those of VORSceneSourceKeys.h. Pictures that can't be found
+// are left out, and warnings tell which: README.md says how to see them.
 struct VORSceneSource : VORObject {
     static constexpr VORClass& kClass = kVORSceneSourceClass;
 
@@ -34,9 +35,9 @@ struct VORSceneSource : VORObject {
 
     // The public object for what the document calls by that identifier, null when there is none or
     // it is of another class:  source->entryWithIdentifier<VORNode>("hook"_hb)
-    // An image is an HGImage, or the HBURL it comes from. An animation is an HCAnimation, and can be
-    // added to other nodes: it moves what has the same identifiers below the node. One that moves a
-    // single object moves the node itself when it finds none.
+    // An image is an HGImage, or the HBURL it comes from. An animation is an HCAnimation, and can
+    // be added to other nodes: it moves what has the same identifiers below the node. One that
+    // moves a single object moves the node itself when it finds none.
     HBRef<HBObject> entryWithIdentifier(const HBRef<HBString>& identifier, HBClass& type);
     template <class T> HBRef<T> entryWithIdentifier(const HBRef<HBString>& identifier)
     {
