@@ -90,6 +90,31 @@ TEST(VORMorpher, ChangesTheFaceOfItsNodeAlone)
     EXPECT_NEAR(cornerOf(twin).x, 1, 1e-6);
 }
 
+TEST(VORMorpher, BeginsWithTheWeightsThatWereSet)
+{
+    HBRef<ZDRMorph> morph;
+    HBRef<ZDRScene> core;
+    {
+        auto scene = VORScene::scene();
+        auto node = makeFace();
+        scene->rootNode()->addChildNode(node);
+        auto renderer = VORRenderer::offscreenRendererWithSize({8, 8});
+        renderer->setScene(scene);
+        renderer->render();
+        VORTransaction::begin();
+        VORTransaction::setAnimationDuration(1);
+        node->morpher()->setWeightForTargetAtIndex(1, 0);
+        VORTransaction::commit();
+        VORTransaction::flush();
+        renderer->renderAtTime(ZDRTransactionGetAtomicTime() + 0.5);
+        morph = node->morpher()->morphRef();
+        core = scene->sceneRef();
+    }
+    VORTransaction::flush();
+    EXPECT_LT(ZDRMorphGetWeightAtIndex(morph, 0), 1); // it is on its way
+    EXPECT_EQ(VORMorpher::morpherWithMorphRef(morph)->weightForTargetAtIndex(0), 1);
+}
+
 TEST(VORMorpher, GoesOnWhileTargetsComeAndGo)
 {
     auto scene = VORScene::scene();

@@ -87,7 +87,7 @@ inline ZDRVector3 bentVertex(const Character& character, int64_t vertex = 0)
     return ZDRVertexReader(ZDRMeshGetVertices(mesh)).vector3(vertex);
 }
 
-inline void expectNear(const ZDRVector3& a, const ZDRVector3& b)
+static inline void expectNear(const ZDRVector3& a, const ZDRVector3& b)
 {
     EXPECT_NEAR(a.x, b.x, 1e-5);
     EXPECT_NEAR(a.y, b.y, 1e-5);

@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Controllers/CharacterFixtures.h"
 #include "ZandorRuntime/Controllers/ZDRMorph.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Core/ZDRLOD.h"
 #include "ZandorRuntime/Engine/ZDRDebugInfos.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
@@ -128,6 +129,64 @@ TEST_P(Characters, TurnTheirNormalsAgainstTheScaleOfAJoint)
     scale(character.joints[0], {1, 1, 2});
     renderer.frame();
     EXPECT_NEAR(renderer.at(32, 32)[0], 141, 1); // 0.4 of the length of (0.6, 0, 0.4)
+}
+
+TEST_P(Characters, KeepTheirNormalsWhenAJointIsFlat)
+{
+    Character character = makeSquareCharacter(makeSquare({}, 1), 2, {{0, 0.5f}, {1, 0.5f}});
+    chooseRoad(character);
+    auto white = makeMaterial({1, 1, 1, 1}, kZDRLightingModelLambert);
+    ZDRGeometryReplaceMaterialAtIndex(character.node->geometry, white, 0);
+    scale(character.joints[1], {1, 1, 0});
+    SceneRenderer renderer(profile,
+        makeScene({character.node, character.skeleton, makeLight(kZDRLightTypeDirectional)}));
+    renderer.frame();
+    EXPECT_NEAR(renderer.at(32, 32)[0], 255, 1);
+}
+
+// White, lit from the right, with bumps that face there.
+static void makeBumpy(ZDRGeometry* geometry)
+{
+    auto material = makeMaterial({1, 1, 1, 1}, kZDRLightingModelLambert);
+    ZDREffectCommonProfileSetImage(ZDRMaterialGetCommonProfile(material), kZDREffectPropertyNormal,
+        makePixel({200, 128, 220, 255}).get());
+    ZDRGeometryReplaceMaterialAtIndex(geometry, material, 0);
+}
+
+static HBRef<ZDRNode> makeLightFromTheRight()
+{
+    auto light = makeLight(kZDRLightTypeDirectional);
+    turn(light, {0, 0.5, 0});
+    return light;
+}
+
+TEST_P(Characters, TurnTheirBumpsWithThem)
+{
+    Character character = makeSquareCharacter(makeSquare({}, 1), 1, {{0, 1.f}});
+    chooseRoad(character);
+    makeBumpy(character.node->geometry);
+    SceneRenderer renderer(
+        profile, makeScene({character.node, character.skeleton, makeLightFromTheRight()}));
+    for (auto [angle, brightness] : {std::pair(0., 252), {2 * kQuarter, 101}, {0., 252}}) {
+        turn(character.joints[0], {0, 0, angle});
+        renderer.frame();
+        EXPECT_NEAR(renderer.at(32, 32)[0], brightness, 3) << angle;
+    }
+}
+
+TEST_P(Characters, ShowLevelsOfDetailAtRest)
+{
+    Character character = makeSquareCharacter(makeSquare({}), 1, {{0, 1.f}});
+    chooseRoad(character);
+    moveTo(character.joints[0], {2, 0, 0});
+    auto simple = ZDRGeometryCreate();
+    ZDRGeometrySetMesh(simple, makeSquare({}).get());
+    ZDRGeometryAppendMaterial(simple, makeMaterial(kBlue).get());
+    auto level = ZDRLODCreate(simple, kZDRLODWorldSpaceDistance, 1);
+    ZDRGeometrySetLOD(character.node->geometry, HBArrayCreate({level}).get());
+    SceneRenderer renderer(profile, makeScene({character.node, character.skeleton}));
+    renderer.frame();
+    EXPECT_EQ(pixelAt(renderer, 0, 0), kBluePixel);
 }
 
 TEST_P(Characters, AreSeenAndPickedWhereLooseWeightsPullThem)
@@ -281,6 +340,24 @@ TEST(ZDRMorpher, KeepsTheNormalsThatTargetsDoNotHave)
         ZDRMorphSetWeightAtIndex(morph, 0, weight);
         renderer.frame();
         EXPECT_EQ(renderer.at(32, 33)[0], 255) << weight;
+    }
+}
+
+TEST(ZDRMorpher, KeepsTheBumpsOfItsGeometryInPlace)
+{
+    auto node = ZDRNodeCreate();
+    auto geometry = ZDRGeometryCreate();
+    ZDRGeometrySetMesh(geometry, makeSquare({}, 1).get());
+    ZDRGeometryAppendMaterial(geometry, makeMaterial(kRed).get());
+    makeBumpy(geometry);
+    ZDRNodeSetGeometry(node, geometry);
+    auto morph = makeMorph(makeSquare({}, -1), 1); // turned by half a turn
+    ZDRNodeSetMorpher(node, ZDRMorpherCreateWith(morph).get());
+    SceneRenderer renderer(kHGLProfile3_2Core, makeScene({node, makeLightFromTheRight()}));
+    for (float weight : {1.f, 0.f}) {
+        ZDRMorphSetWeightAtIndex(morph, 0, weight);
+        renderer.frame();
+        EXPECT_NEAR(renderer.at(32, 32)[0], 252, 3) << weight;
     }
 }
 

@@ -3,7 +3,10 @@
 #include "LogLines.h"
 #include "ZandorRuntime/Controllers/CharacterFixtures.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Core/ZDRMeshInternal.h"
 #include "ZandorRuntime/Model/ZDRModelDescription.h"
+
+#include <cmath>
 
 static HBRef<ZDRGeometry> shape(float x, int vertices = 1)
 {
@@ -44,6 +47,31 @@ TEST(ZDRMorpher, BlendsShapesByTheirWeights)
         mesh = ZDRMorpherGetMorphedMesh(morpher);
         EXPECT_EQ(ZDRVertexReader(ZDRMeshGetVertices(mesh)).vector3(2).x, 4);
     }
+}
+
+// A loader asks for that where a document has no normals for the targets.
+TEST(ZDRMorpher, ComputesNormalsThatAreNotToBeBlended)
+{
+    auto makeTriangle = [](float z) {
+        auto geometry = ZDRGeometryCreate();
+        auto mesh =
+            makeMesh({makeSource(kZDRMeshSemanticVertex, 3, {0, 0, 0, 1, 0, z, 0, 1, 0}),
+                         makeSource(kZDRMeshSemanticNormal, 3, {0, 0, 1, 0, 0, 1, 0, 0, 1})},
+                {makeElement(kZDRMeshElementTriangles, {0, 1, 2})});
+        mesh->flags &= uint8_t(~(1 << (kZDRMeshVerticesMaskShift + int(kZDRMeshSemanticNormal))));
+        ZDRGeometrySetMesh(geometry, mesh);
+        return geometry;
+    };
+    auto morph = ZDRMorphCreate();
+    ZDRMorphSetTargets(morph, HBArrayCreateWithVector({makeTriangle(2)}).get());
+    ZDRMorphSetWeightAtIndex(morph, 0, 0.5); // the slope is 1
+    auto node = ZDRNodeCreate();
+    ZDRNodeSetGeometry(node, makeTriangle(0).get());
+    auto morpher = ZDRMorpherCreateWith(morph);
+    ZDRNodeSetMorpher(node, morpher);
+    ZDRMorpherUpdateIfNeeded(morpher, node);
+    ZDRVertexReader normals(ZDRMeshGetNormals(ZDRMorpherGetMorphedMesh(morpher)));
+    expectNear(normals.vector3(0), {-std::sqrt(0.5), 0, std::sqrt(0.5)});
 }
 
 TEST(ZDRMorpher, FeedsTheSkinnerOfItsNode)
