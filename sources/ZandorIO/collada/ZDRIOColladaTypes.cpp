@@ -258,10 +258,13 @@ std::string makeURIText(std::string_view text)
     size_t mark = text.find('#');
     std::string path(text.substr(0, mark));
     std::ranges::replace(path, '\\', '/');
-    // "file:maps/wood.png" lies beside the document, not in the folder where the program was
-    // started.
-    if (path.starts_with("file:") && !path.starts_with("file:/"))
-        path.erase(0, 5);
+    // "file:maps/wood.png" and "file://maps/wood.png" lie beside the document, not in the folder
+    // where the program was started or on a machine called "maps".
+    if (path.starts_with("file:") && !path.starts_with("file://localhost/")) {
+        size_t start = std::min(path.find_first_not_of('/', 5), path.size());
+        if (start == 5 || start == 7)
+            path.erase(0, start);
+    }
     bool hasDrive = path.size() > 2 && std::isalpha(uint8_t(path[0])) && path[1] == ':';
     std::string result = hasDrive ? "file:///" : "";
     appendEscaped(result, path);

@@ -176,6 +176,7 @@ TEST(ZDRIOColladaMaterials, FindPicturesBesideTheDocument)
         {"my file.png", "my file.png"},
         {"my%20file.png", "my file.png"},
         {"maps\\wood.png", "maps/wood.png"},
+        {"file://maps/wood.png", "maps/wood.png"},
         {"C:\\art\\wood.png", "wood.png"},
         {"file:///C:/art/wood.png", "wood.png"},
         {"\n   café.png\n", "café.png"},
