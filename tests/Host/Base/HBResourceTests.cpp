@@ -51,7 +51,10 @@ static void expectResourcesIn(const std::string& expected)
 static int runProgram(const std::string& path, const std::string& expectedFolder)
 {
     setenv("EXPECTED_FOLDER", expectedFolder.c_str(), true);
-    return std::system((path + " --gtest_filter=HBResource.OfAnApplication*").c_str());
+    // As the only test, it would be left to the first of several processes.
+    auto environment = "env -u GTEST_TOTAL_SHARDS -u GTEST_SHARD_INDEX ";
+    return std::system(
+        (environment + path + " --gtest_filter=HBResource.OfAnApplication*").c_str());
 }
 
 TEST(HBResource, OfAnApplicationLieBesideItOrInItsShare)

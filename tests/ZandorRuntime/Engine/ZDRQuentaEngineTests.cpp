@@ -882,7 +882,7 @@ static Pixel colorOf(const Hit& hit)
 // GL moves corners by parts of a pixel, and something thin may just miss the middle of one.
 static bool isAtAnEdge(const HBRef<ZDRScene>& scene, const Hit& hit, double x, double y)
 {
-    for (double offset : {-0.02, 0.02}) {
+    for (double offset = -0.02; offset < 0.0205; offset += 0.001) {
         if (pickAt(scene, x + offset, y) != hit || pickAt(scene, x, y + offset) != hit)
             return true;
     }
