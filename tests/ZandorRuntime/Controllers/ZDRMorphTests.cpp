@@ -49,29 +49,65 @@ TEST(ZDRMorpher, BlendsShapesByTheirWeights)
     }
 }
 
-// A loader asks for that where a document has no normals for the targets.
+// Documents may have no normals for the targets.
 TEST(ZDRMorpher, ComputesNormalsThatAreNotToBeBlended)
 {
-    auto makeTriangle = [](float z) {
+    auto makeTriangle = [](float z, bool blendsNormals) {
         auto geometry = ZDRGeometryCreate();
         auto mesh =
             makeMesh({makeSource(kZDRMeshSemanticVertex, 3, {0, 0, 0, 1, 0, z, 0, 1, 0}),
-                         makeSource(kZDRMeshSemanticNormal, 3, {0, 0, 1, 0, 0, 1, 0, 0, 1})},
+                         makeSource(kZDRMeshSemanticNormal, 3, {0, z, 1, 0, z, 1, 0, z, 1})},
                 {makeElement(kZDRMeshElementTriangles, {0, 1, 2})});
-        mesh->flags &= uint8_t(~(1 << (kZDRMeshVerticesMaskShift + int(kZDRMeshSemanticNormal))));
+        if (!blendsNormals)
+            mesh->flags &=
+                uint8_t(~(1 << (kZDRMeshVerticesMaskShift + int(kZDRMeshSemanticNormal))));
+        ZDRGeometrySetMesh(geometry, mesh);
+        return geometry;
+    };
+    struct Case {
+        bool ofBase, ofTarget;
+        ZDRVector3 normal;
+    };
+    const double half = std::sqrt(0.5); // halfway to the target the slope is 1
+    for (const Case& test :
+        {Case{false, true, {-half, 0, half}}, {true, false, {0, 0, 1}}, {true, true, {0, 1, 1}}}) {
+        auto morph = ZDRMorphCreate();
+        ZDRMorphSetTargets(morph, HBArrayCreateWithVector({makeTriangle(2, test.ofTarget)}).get());
+        ZDRMorphSetWeightAtIndex(morph, 0, 0.5);
+        auto node = ZDRNodeCreate();
+        ZDRNodeSetGeometry(node, makeTriangle(0, test.ofBase).get());
+        auto morpher = ZDRMorpherCreateWith(morph);
+        ZDRNodeSetMorpher(node, morpher);
+        ZDRMorpherUpdateIfNeeded(morpher, node);
+        ZDRVertexReader normals(ZDRMeshGetNormals(ZDRMorpherGetMorphedMesh(morpher)));
+        expectNear(normals.vector3(0), test.normal);
+    }
+}
+
+// Two tasks share the work.
+TEST(ZDRMorpher, BlendsLargeMeshes)
+{
+    static constexpr size_t kCount = 120000;
+    auto makeShape = [](float x) {
+        auto geometry = ZDRGeometryCreate();
+        std::vector<float> numbers(kCount * 3, x);
+        auto mesh = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, numbers),
+                                 makeSource(kZDRMeshSemanticNormal, 3, numbers)},
+            {});
         ZDRGeometrySetMesh(geometry, mesh);
         return geometry;
     };
     auto morph = ZDRMorphCreate();
-    ZDRMorphSetTargets(morph, HBArrayCreateWithVector({makeTriangle(2)}).get());
-    ZDRMorphSetWeightAtIndex(morph, 0, 0.5); // the slope is 1
+    ZDRMorphSetTargets(morph, HBArrayCreateWithVector({makeShape(3)}).get());
+    ZDRMorphSetWeightAtIndex(morph, 0, 0.5);
     auto node = ZDRNodeCreate();
-    ZDRNodeSetGeometry(node, makeTriangle(0).get());
+    ZDRNodeSetGeometry(node, makeShape(1).get());
     auto morpher = ZDRMorpherCreateWith(morph);
     ZDRNodeSetMorpher(node, morpher);
     ZDRMorpherUpdateIfNeeded(morpher, node);
-    ZDRVertexReader normals(ZDRMeshGetNormals(ZDRMorpherGetMorphedMesh(morpher)));
-    expectNear(normals.vector3(0), {-std::sqrt(0.5), 0, std::sqrt(0.5)});
+    ZDRMesh* mesh = ZDRMorpherGetMorphedMesh(morpher);
+    for (const ZDRMeshSource* source : {ZDRMeshGetVertices(mesh), ZDRMeshGetNormals(mesh)})
+        expectNear(ZDRVertexReader(source).vector3(kCount - 1), {2, 2, 2});
 }
 
 TEST(ZDRMorpher, FeedsTheSkinnerOfItsNode)

@@ -217,6 +217,16 @@ TEST(ZDRSkinner, BendsItsGeometryAgainAfterOthers)
     }
 }
 
+TEST(ZDRSkinner, BendsPositionsOfAnyType)
+{
+    const double position[] = {1, 2, 3};
+    auto data = HBDataCreate(position, sizeof position);
+    auto doubles = ZDRMeshSourceCreate(data, kZDRMeshSemanticVertex, 1, 3, kHBNumberTypeDouble);
+    Character character(makeMesh({doubles}, {}), 1, {{{0, 1.f}}});
+    moveTo(character.joints[0], {5, 0, 0});
+    expectNear(bentVertex(character), {6, 2, 3});
+}
+
 TEST(ZDRSkinner, GrowsWithItsGeometry)
 {
     Character character(oneVertex({1, 0, 0}), 1, {{{0, 1.f}}});
