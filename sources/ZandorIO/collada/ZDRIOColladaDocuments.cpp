@@ -44,6 +44,11 @@ domCOLLADA* Documents::open(HBURL* url, std::string_view text)
     auto name = url->copyAbsoluteURL()->text()->text();
     daeURI uri(model, escapeAuthority(name.substr(0, name.find_first_of("?#"))));
     auto document = reader.read(uri, text);
+    // Some tools write names as their system has them, and call that UTF-8.
+    if (!document && !HBStringCreate(text)) {
+        auto converted = HBStringCreateWithBytes(text.data(), text.size(), HBEncoding::Windows1252);
+        document = converted ? reader.read(uri, converted->text()) : nullptr;
+    }
     return document ? daeSafeCast<domCOLLADA>(document->getDomRoot()) : nullptr;
 }
 
