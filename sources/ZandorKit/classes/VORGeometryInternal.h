@@ -4,11 +4,11 @@
 #include "ZandorKit/classes/VORGeometry.h"
 #include "ZandorKit/materials/VORShadableHelper.h"
 
+#include <memory>
+
 #include <optional>
 
 struct ZDRMesh;
-
-#include <memory>
 
 // Of all geometries. Derived classes add theirs.
 struct VORGeometryReserved : VORShadableReserved {

@@ -11,6 +11,8 @@
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
 
+#include <memory>
+
 // What the commands of a node are numbered by; those of plain values stand in its table.
 enum VORNodeCommand : uint32_t {
     kVORNodeSetPosition = 1,
@@ -37,8 +39,6 @@ enum VORNodeCommand : uint32_t {
 // public objects stay known until the runtime's tree is as they say.
 bool VORNodeApplyCommand(
     HBObject* node, uint64_t commandID, HBObject* arguments, HBString* keyPath, double duration);
-
-#include <memory>
 
 struct VORNodeReserved : VOREntityReserved {
     // The place in two forms. Setters write one, getters make the other when it is asked for.

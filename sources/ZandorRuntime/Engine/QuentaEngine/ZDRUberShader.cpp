@@ -307,6 +307,29 @@ static void appendLines(
     }
 }
 
+static void appendLightValues(
+    std::string& code, std::string_view light, int32_t type, bool attenuates, bool hasGobo)
+{
+    appendLines(code, light, {"VORShaderLight _light;", "_light.intensity = @.color;"});
+    if (type == kZDRLightTypeDirectional) {
+        appendLines(code, light, {"_light.direction = @.position;"});
+    } else if (attenuates) {
+        appendLines(code, light,
+            {"vec3 D = @.position - _surface.position;", "_light.dist = length(D);",
+                "_light.direction = D / _light.dist;", "_light.att.x = @.properties[0];",
+                "_light.att.y = @.properties[1];", "_light.att.z = @.properties[2];"});
+    } else {
+        appendLines(code, light, {"_light.direction = normalize(@.position - _surface.position);"});
+    }
+    if (type == kZDRLightTypeSpot) {
+        appendLines(code, light,
+            {"_light.dir = @.direction;", "_light.spot.x = @.properties[3];",
+                "_light.spot.y = @.properties[4];", "_light.spot.z = @.properties[5];"});
+    }
+    if (hasGobo)
+        appendLines(code, light, {"_light.goboMatrix = @GoboMatrix;"});
+}
+
 void Maker::addLight(int32_t index)
 {
     // | gobo 1 | black 1 | spot attenuation 2 | attenuation 2 | type 2 |
@@ -324,25 +347,7 @@ void Maker::addLight(int32_t index)
     }
 
     lightCode.append("  {\n");
-    appendLines(lightCode, name, {"VORShaderLight _light;", "_light.intensity = @.color;"});
-    if (type == kZDRLightTypeDirectional) {
-        appendLines(lightCode, name, {"_light.direction = @.position;"});
-    } else if (attenuation) {
-        appendLines(lightCode, name,
-            {"vec3 D = @.position - _surface.position;", "_light.dist = length(D);",
-                "_light.direction = D / _light.dist;", "_light.att.x = @.properties[0];",
-                "_light.att.y = @.properties[1];", "_light.att.z = @.properties[2];"});
-    } else {
-        appendLines(
-            lightCode, name, {"_light.direction = normalize(@.position - _surface.position);"});
-    }
-    if (isSpot) {
-        appendLines(lightCode, name,
-            {"_light.dir = @.direction;", "_light.spot.x = @.properties[3];",
-                "_light.spot.y = @.properties[4];", "_light.spot.z = @.properties[5];"});
-    }
-    if (hasGobo)
-        appendLines(lightCode, name, {"_light.goboMatrix = @GoboMatrix;"});
+    appendLightValues(lightCode, name, type, attenuation, hasGobo);
 
     static constexpr HBString* kModes[] = {nullptr, "1"_hb, "2"_hb, "3"_hb};
     auto local = HBMutableDictionaryCreate();
