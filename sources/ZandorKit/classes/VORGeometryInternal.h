@@ -5,7 +5,6 @@
 #include "ZandorKit/materials/VORShadableHelper.h"
 
 #include <memory>
-
 #include <optional>
 
 struct ZDRMesh;

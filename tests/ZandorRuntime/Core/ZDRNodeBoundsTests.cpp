@@ -162,6 +162,23 @@ TEST(ZDRNodeBounds, FollowTheMeshThatTheySurround)
     expectSquareAt(200);
 }
 
+// Another node shows the geometry in a scene, which doesn't tell those outside of all scenes.
+TEST(ZDRNodeBounds, FollowAGeometryThatHasChangedMeanwhile)
+{
+    auto scene = ZDRSceneCreate();
+    auto root = ZDRNodeCreate(), outside = ZDRNodeCreate();
+    auto geometry = ZDRGeometryCreate();
+    ZDRGeometrySetBoundingBox(geometry, &kUnitBox);
+    ZDRNodeSetGeometry(createChild(root).get(), geometry);
+    ZDRNodeSetGeometry(outside, geometry);
+    ZDRSceneSetRootNode(scene, root);
+    expectSpan(outside, -0.5, 0.5);
+    const ZDRAABB longBox{{1, 0, 0}, {1.5, 0.5, 0.5}};
+    ZDRGeometrySetBoundingBox(geometry, &longBox);
+    ZDRNodeAddChildNode(root, outside);
+    expectSpan(outside, -0.5, 2.5);
+}
+
 TEST(ZDRNodeBounds, LeaveOutMeshesWithoutVertices)
 {
     auto root = ZDRNodeCreate();
