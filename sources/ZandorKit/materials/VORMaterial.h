@@ -75,6 +75,7 @@ struct VORMaterial : VORShadable {
     void setAvoidsOverLighting(bool avoids);
     bool isDoubleSided() const;
     void setDoubleSided(bool isDoubleSided);
+    // Counts as the triangles turn on the screen: a node with a negative scale shows its inside.
     VORCullMode cullMode() const;
     void setCullMode(VORCullMode mode);
     bool writesToDepthBuffer() const;

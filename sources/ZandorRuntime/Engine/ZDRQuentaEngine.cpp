@@ -214,11 +214,7 @@ void ZDRQuentaEngineRenderNodeTree(ZDREngineContext* context, ZDRFXRenderPass* p
     setProjection(context, tree);
     HBRef<ZDRNode> keptPointOfView = tree.pointOfView;
     setView(context, tree);
-    // A mirror turns all triangles over, and so does an eye that stands in a mirrored group.
-    bool isEyeMirrored =
-        tree.pointOfView && ZDRMatrix4x4Dot(ZDRNodeGetWorldMatrix(tree.pointOfView)) < 0;
-    bool turnsFrontFace =
-        (tree.mirrorNode != nullptr) != isEyeMirrored && ZDRRendererContextGetFrontFace(renderer);
+    bool turnsFrontFace = tree.mirrorNode && ZDRRendererContextGetFrontFace(renderer);
     if (turnsFrontFace)
         ZDRRendererContextSetFrontFace(renderer, false);
     drawBackground(context, pass);

@@ -70,7 +70,6 @@ private:
     bool bindProfile(bool wasReset);
     void addTangents();
     void prepareMesh();
-    bool isMirrored() const;
     void setStates();
 
     void drawMesh();
@@ -385,23 +384,6 @@ template <class Set> static void update(int32_t& known, int32_t value, Set&& set
     set(value);
 }
 
-// Then the triangles turn the other way round, and the face that looks out is the back for GL.
-bool Drawing::isMirrored() const
-{
-    bool isNodeMirrored = ZDRMatrix4x4Dot(ZDRNodeGetWorldMatrix(node)) < 0;
-    const ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
-    if (!skinner || skinner->jointMatrices.empty())
-        return isNodeMirrored;
-    // A mesh follows its joints wherever its node stands.
-    auto axis = [](const ZDRJointMatrix::Four& row) {
-        return ZDRVector3{double(row[0]), double(row[1]), double(row[2])};
-    };
-    const ZDRJointMatrix& joint = skinner->jointMatrices[0];
-    ZDRVector3 normal;
-    ZDRVector3CrossProduct(axis(joint.x), axis(joint.y), &normal);
-    return isNodeMirrored != (ZDRVector3Dot(normal, axis(joint.z)) < 0);
-}
-
 void Drawing::setStates()
 {
     ZDRRendererElementStates states = ZDRRendererElementGetStates(element);
@@ -414,11 +396,10 @@ void Drawing::setStates()
         [this](int32_t on) { ZDRRendererContextSetEnableBlendMode(renderer, on); });
     update(state->doubleSided, states.isDoubleSided,
         [this](int32_t on) { ZDRRendererContextSetDoubleSided(renderer, on); });
-    if (states.isDoubleSided)
-        return;
-    int32_t mode = state->forcedCullMode != -1 ? state->forcedCullMode : states.cullMode;
-    update(state->cullMode, mode != int32_t(isMirrored()),
-        [this](int32_t mode) { ZDRRendererContextSetCullMode(renderer, mode); });
+    if (!states.isDoubleSided)
+        update(state->cullMode,
+            state->forcedCullMode != -1 ? state->forcedCullMode : states.cullMode,
+            [this](int32_t mode) { ZDRRendererContextSetCullMode(renderer, mode); });
 }
 
 // The mesh

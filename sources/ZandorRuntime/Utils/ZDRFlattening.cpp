@@ -128,12 +128,14 @@ void Flattener::collectNode(ZDRNode* node)
 
 // Elements
 
-// The indices of several elements in one list. The triangles of mirrored nodes are turned round, to
-// face along their normals again.
+// The indices of several elements in one list. What is double-sided is lit by the way that its
+// triangles face, so those of mirrored nodes are turned round, to face along their normals again.
+// Of the others only the sides count that can be seen, which stay as they are.
 class IndexList {
 public:
-    explicit IndexList(ZDRMeshElementType type)
+    IndexList(ZDRMeshElementType type, bool isDoubleSided)
         : type(type)
+        , isDoubleSided(isDoubleSided)
     {
     }
 
@@ -145,7 +147,7 @@ public:
         size_t first = indexes.size();
         for (uint32_t vertex : ZDRMeshElementListPrimitives(reader))
             indexes.push_back(vertex + uint32_t(part.firstVertex));
-        if (type != kZDRMeshElementTriangles || !part.isMirrored)
+        if (type != kZDRMeshElementTriangles || !turns(part))
             return;
         for (size_t i = first; i < indexes.size(); i += 3)
             std::swap(indexes[i + 1], indexes[i + 2]);
@@ -157,6 +159,8 @@ public:
     }
 
 private:
+    bool turns(const Part& part) const { return isDoubleSided && part.isMirrored; }
+
     // An index without a vertex ends the strip; another one begins behind it.
     void appendStrip(const ZDRIndexReader& reader, const Part& part)
     {
@@ -175,7 +179,7 @@ private:
     void appendRun(const ZDRIndexReader& reader, int64_t begin, int64_t end, const Part& part)
     {
         auto base = uint32_t(part.firstVertex);
-        bool isOdd = (begin + part.isMirrored) % 2; // the place for the first triangle
+        bool isOdd = (begin + turns(part)) % 2; // the place for the first triangle
         if (!indexes.empty()) {
             indexes.push_back(indexes.back());
             if ((indexes.size() + 1) % 2 != isOdd)
@@ -189,6 +193,7 @@ private:
     }
 
     ZDRMeshElementType type;
+    bool isDoubleSided;
     std::vector<uint32_t> indexes;
 };
 
@@ -198,7 +203,9 @@ void Flattener::mergeParts(const std::vector<Part>& parts, bool merge)
     for (size_t first = 0, last; first < parts.size(); first = last) {
         Part result = parts[first];
         bool isDoubleSided = ZDRMeshElementGetDoubleSided(result.element);
-        IndexList indexes(ZDRMeshElementGetType(result.element));
+        bool showsBothSides =
+            isDoubleSided || (result.material && ZDRMaterialIsDoubleSided(result.material));
+        IndexList indexes(ZDRMeshElementGetType(result.element), showsBothSides);
         last = merge ? parts.size() : first + 1;
         for (size_t i = first; i < last; i++) {
             indexes.append(parts[i]);

@@ -98,11 +98,6 @@ TEST_P(Characters, AreDrawnWhereTheirJointsAre)
                 turn(c.joints[0], {0, 0, kQuarter});
             },
             {-1, 0, 0}},
-        {"in a mirror", {1, 0, 0}, {{0, 1.f}},
-            [](const Character& c) {
-                scale(c.skeleton, {-1, 1, 1});
-            },
-            {-1, 0, 0}},
     };
     for (const Case& test : cases) {
         Character character = makeSquareCharacter(makeSquare(test.position), 2, test.influences);

@@ -180,7 +180,7 @@ struct LitPlane {
         auto large = makePlane(material, 8);
         ZDRNodeSetGeometry(plane, ZDRNodeGetGeometry(large));
     }
-    void mirror(ZDRNode* node) { ZDRTransformsSetScale(ZDRNodeGetTransform(node), {-1, 1, 1}); }
+    void mirror() { ZDRTransformsSetScale(ZDRNodeGetTransform(plane), {-1, 1, 1}); }
 };
 
 struct LightCase {
@@ -203,7 +203,7 @@ void addMirrored(LitPlane& s)
 {
     s.setDiffuse(grey(0.5f));
     addDirectional(s, 0);
-    s.mirror(s.plane);
+    s.mirror();
 }
 
 const LightCase kLightCases[] = {
@@ -237,20 +237,14 @@ const LightCase kLightCases[] = {
             s.addLight(kZDRLightTypeAmbient, grey(0.25f));
         },
         same(128)},
-    {"mirrored", addMirrored, same(128)},
-    {"mirrored with all around it",
-        [](auto& s) {
-            s.setDiffuse(grey(0.5f));
-            addDirectional(s, 0);
-            s.mirror(ZDRSceneGetRootNode(s.scene));
-        },
-        same(128)},
+    // A mirrored face turns its back, and its picture is drawn from there.
+    {"mirrored", addMirrored, same(255)},
     {"mirrored, front faces culled",
         [](auto& s) {
             addMirrored(s);
             ZDRMaterialSetCullMode(s.material, kZDRCullModeFront);
         },
-        same(255)},
+        same(128)},
     {"mirrored, double-sided",
         [](auto& s) {
             addMirrored(s);
