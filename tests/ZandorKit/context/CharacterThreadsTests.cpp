@@ -1,4 +1,5 @@
 #include "Host/Base/HBClock.h"
+#include "LogLines.h"
 #include "ZandorKit/Vorlane.h"
 #include "ZandorRuntime/Controllers/CharacterFixtures.h"
 #include "ZandorRuntime/Primitives/ZDRPrimitiveMeshes.h"
@@ -64,7 +65,7 @@ struct Stage {
         auto& scene = scenes[random() % 2];
         VORTransactionScope scope;
         VORTransaction::setAnimationDuration(random() % 2 * 0.005);
-        switch (random() % 6) {
+        switch (random() % 8) {
         case 0:
         case 1:
             for (int64_t i = int64_t(random() % 3); i > 0; i--)
@@ -74,6 +75,21 @@ struct Stage {
         case 2:
             skin->morpher()->setWeightForTargetAtIndex(part(), 0);
             break;
+        case 6: { // for a while it doesn't fit its joints
+            auto geometry = skin->geometry();
+            skin->setGeometry(VORSphere::sphereWithRadius(0.5));
+            if (random() % 2)
+                VORTransaction::flush();
+            skin->setGeometry(geometry);
+            break;
+        }
+        case 7: {
+            auto targets = skin->morpher()->targets();
+            skin->morpher()->setTargets(targets.count() > 1
+                    ? HBArrayOf<VORGeometry>{targets.at(0)}
+                    : HBArrayOf<VORGeometry>{targets.at(0), targets.at(0)});
+            break;
+        }
         case 3: // all of it
             if (bodies.size() < 8) {
                 bodies.push_back(body->clone());
@@ -111,6 +127,7 @@ HBRef<VORRenderer> makeRenderer(const HBRef<VORScene>& scene)
 TEST(CharacterThreads, BendAndMoveBetweenScenesThatAreDrawn)
 {
     static constexpr std::chrono::milliseconds kTime(500);
+    LogLines log;
     Stage stage;
     std::atomic<bool> isOver = false;
     HBRef<VORRenderer> renderers[] = {makeRenderer(stage.scenes[0]), makeRenderer(stage.scenes[1])};
