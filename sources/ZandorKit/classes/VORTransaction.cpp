@@ -148,6 +148,12 @@ static HBRef<HBObject> coreObjectIn(HBObject* arguments)
     return object ? object->coreObject() : first;
 }
 
+static uint64_t sceneIDOf(const HBObject* object)
+{
+    auto scene = ZDRGetScene(object);
+    return scene ? ZDRGetSceneID(scene) : 0;
+}
+
 void VORTransaction::postCommandWithContext(HBObject* context, VORObject* object,
     uint32_t commandID, HBObject* arguments, HBString* keyPath,
     ZDRCommandApplyFunction applyFunction)
@@ -160,11 +166,13 @@ void VORTransaction::postCommandWithContext(HBObject* context, VORObject* object
         return;
     }
     HBRef<HBObject> changed = coreObject ? coreObject : HBRef(context);
-    if (!ZDRGetScene(changed))
-        changed = coreObjectIn(arguments);
-    // What it attaches may lie in another scene. A flush locks several, too.
+    HBRef<HBObject> attached = coreObjectIn(arguments);
+    // A flush locks several scenes, too, and another thread may attach things the other way round:
+    // both lock the older scene first.
+    if (sceneIDOf(attached) < sceneIDOf(changed))
+        std::swap(changed, attached);
     ZDRTransactionLockScope flushLock;
-    ZDREntityLockScene lock(changed);
+    ZDREntityLockScene lock(changed), otherLock(attached);
     storeModelValue(coreObject, arguments, keyPath);
     applyFunction(object, commandID, arguments, keyPath, 0);
 }

@@ -200,3 +200,25 @@ TEST(SceneThreads, ShareWhileTheyAreFlushed)
         flushing.join();
     }
 }
+
+TEST(SceneThreads, ShareWhatTheyShowWithEachOther)
+{
+    for (int i = 0; i < 200; i++) {
+        HBRef<VORScene> scenes[] = {VORScene::scene(), VORScene::scene()};
+        HBRef<VORGeometry> geometries[] = {makePublicCube(), makePublicCube()};
+        for (int k = 0; k < 2; k++)
+            scenes[k]->rootNode()->addChildNode(VORNode::nodeWithGeometry(geometries[k]));
+        VORTransaction::flush();
+        std::atomic<int> readyCount = 0;
+        auto showOther = [&](int k) {
+            auto root = scenes[k]->rootNode();
+            readyCount++;
+            while (readyCount < 2) { }
+            VORImmediateTransactionScope scope;
+            root->setGeometry(geometries[1 - k]);
+        };
+        std::thread other(showOther, 1);
+        showOther(0);
+        other.join();
+    }
+}
