@@ -164,9 +164,11 @@ bool Reader::read(const HBData* data)
             runs.push_back(run);
         } else if (word[0] == 'o') {
             objectName = text.readRest();
-        } else if (word == "mtllib") { // "mg" and "maplib" are others
+        } else if (word == "mg" || word == "maplib" || word == "usemap") {
+            continue; // smoothing and pictures for the renderers of old
+        } else if (word[0] == 'm') {
             materials.readLibraries(ZDRIOObjWithoutBlanks(text.readRest()));
-        } else if (word == "usemtl") { // "usemap" isn't
+        } else if (word[0] == 'u') {
             run.material = numberOf(usedMaterials, ZDRIOObjWithoutBlanks(text.readRest()));
             runs.push_back(run);
         }

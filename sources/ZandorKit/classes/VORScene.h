@@ -71,8 +71,8 @@ struct VORScene : VORAnimatable {
         const HBRef<VORAnimatable>& target);
 
     // Saves what has been set up to now in the library's own format, in single precision.
-    // Constraints, levels of detail, GLSL, border colours and animations on the system's clock are
-    // left out.
+    // Constraints, levels of detail, GLSL, border colours, the speed and timing function of
+    // animations, and those on the system's clock are left out.
     bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options = nullptr);
     // The same in the format that the options name under VORSceneSourceFormat, by default COLLADA.
     bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options,

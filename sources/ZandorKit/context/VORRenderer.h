@@ -52,7 +52,7 @@ struct VORRenderer : VORObject, VORSceneRenderer {
     // The same without a look at what has been committed.
     void drawInGLContext(const HBRef<HGLContext>& context);
     // A frame with a transparent background, in that size. Beyond a framebuffer of its own it stays
-    // empty, after an error line. Null, after another one, when it can't be drawn.
+    // empty, after a warning. Null, after an error line, when it can't be drawn.
     HBRef<HGImage> copySnapshotWithSize(const ZDRVector2& size);
     // Within a frame: a tree with the transforms and the state that are set.
     void renderNode(const HBRef<VORNode>& node, const HBRef<HBDictionary>& options = nullptr);

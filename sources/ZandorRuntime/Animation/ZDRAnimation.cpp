@@ -4,7 +4,6 @@
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
-#include "ZandorRuntime/Foundation/ZDRPropertyList.h"
 
 static HBRef<HBObject> copyPropertyList(
     HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>*)
@@ -411,22 +410,6 @@ constexpr ArchivedFlag kArchivedFlags[] = {
     {"cumulative"_hb, kZDRAnimationCumulative},
 };
 
-// Left out when a new animation has the same. Older readers pass over them.
-struct ArchivedNumber {
-    HBString* key;
-    double ZDRAnimation::*number;
-    double usual;
-};
-
-constexpr ArchivedNumber kArchivedNumbers[] = {
-    {"timeOffset"_hb, &ZDRAnimation::timeOffset, 0},
-    {"beginTime"_hb, &ZDRAnimation::beginTime, 0},
-    {"speed"_hb, &ZDRAnimation::speed, 1},
-};
-
-constexpr HBString* kFillModeKey = "fillMode"_hb;
-constexpr HBString* kTimingFunctionKey = "timingFunction"_hb; // its control points
-
 } // namespace
 
 // Whole cycles; the largest number stands for "for ever".
@@ -454,16 +437,13 @@ HBRef<HBMutableDictionary> ZDRAnimationCreatePropertyList(
         if (value || flag != kZDRAnimationIsClip)
             list->set(key, HBNumberCreate(value));
     }
-    for (auto [key, number, usual] : kArchivedNumbers) {
-        if (animation->*number != usual)
-            list->set(key, HBNumberCreate(animation->*number));
-    }
+    // Older readers pass over these.
     if (int32_t mask = ZDRAnimationGetFillModeMask(animation))
-        list->set(kFillModeKey, HBNumberCreate(mask));
-    const ZDRTimingFunction* function = animation->timingFunction;
-    if (function && !function->solve)
-        list->set(kTimingFunctionKey,
-            ZDRCreatePropertyListFromZDRFloatBuffer(function->controlPoints, 4));
+        list->set("fillMode"_hb, HBNumberCreate(mask));
+    if (animation->timeOffset != 0)
+        list->set("timeOffset"_hb, HBNumberCreate(animation->timeOffset));
+    if (animation->beginTime != 0)
+        list->set("beginTime"_hb, HBNumberCreate(animation->beginTime));
     return list;
 }
 
@@ -483,15 +463,10 @@ bool ZDRAnimationInitWithPropertyList(
         if (HBNumberGet(list->get(key), &number))
             setFlags(animation, flag, number & 1 ? flag : 0);
     }
-    for (const ArchivedNumber& archived : kArchivedNumbers)
-        HBNumberGet(list->get(archived.key), &(animation->*archived.number));
-    if (HBNumberGet(list->get(kFillModeKey), &number))
+    if (HBNumberGet(list->get("fillMode"_hb), &number))
         ZDRAnimationSetFillModeMask(animation, uint16_t(number & kZDRFillModeBoth));
-    double points[4] = {};
-    auto function = list->get<HBArray>(kTimingFunctionKey);
-    if (function && ZDRInitZDRFloatArrayWithPropertyList(function, points, 4, nullptr))
-        animation->timingFunction =
-            ZDRTimingFunctionCreateWithControlPoints(points[0], points[1], points[2], points[3]);
+    HBNumberGet(list->get("timeOffset"_hb), &animation->timeOffset);
+    HBNumberGet(list->get("beginTime"_hb), &animation->beginTime);
     return true;
 }
 

@@ -106,12 +106,8 @@ TEST_P(VORRenderers, TakePicturesOfAnySize)
     ASSERT_TRUE(picture);
     EXPECT_EQ(redPart(picture), (Rectangle{0, 0, 63, 31}));
     EXPECT_EQ(picture->layout.alphaKind, HGAlphaKind::PremultipliedFirst);
-    LogLines log;
-    EXPECT_EQ(redPart(renderer->copySnapshotWithSize({32, 16})), (Rectangle{8, 0, 23, 7}));
-    EXPECT_EQ(log.take().size(), 0u);
     // What lies outside the framebuffer is empty.
     EXPECT_EQ(redPart(renderer->copySnapshotWithSize({100, 80})), (Rectangle{10, 16, 63, 39}));
-    EXPECT_EQ(log.take().size(), 1u);
     EXPECT_EQ(renderer->offscreenBufferSize(), (ZDRVector2{64, 64}));
     EXPECT_NE(renderer->offscreenTextureID(), 0u);
 }

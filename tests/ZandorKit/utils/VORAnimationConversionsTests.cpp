@@ -92,30 +92,6 @@ TEST_F(VORAnimationsOfDocuments, PlayOnAnyOtherNode)
     EXPECT_NEAR(placeOf(node("gate"_hb)).x, 0.81, 0.05);
 }
 
-TEST_F(VORAnimationsOfDocuments, KeepTheirPaceInFiles)
-{
-    const std::pair<void (*)(HCAnimation&), double> cases[] = {
-        {[](HCAnimation& a) { a.speed = 2; }, 5},
-        {[](HCAnimation& a) { a.timingFunction = HCMediaTimingFunctionCreate(0.42f, 0, 1, 1); },
-            0.93},
-    };
-    for (auto [change, place] : cases) {
-        load(colladaDocument("", makeMovingNode("gate")));
-        auto opening = HCKeyframeAnimationCreate("position.x"_hb);
-        opening->values = {HBNumberCreate(0), HBNumberCreate(10)};
-        opening->duration = 2;
-        change(*opening);
-        scene->addSceneAnimation(opening, "open"_hb, node("gate"_hb));
-        VORTransaction::flush();
-        for (bool isSaved : {false, true}) {
-            if (isSaved)
-                saveAndLoad();
-            showAt(0.5);
-            EXPECT_NEAR(placeOf(node("gate"_hb)).x, place, 0.01) << isSaved;
-        }
-    }
-}
-
 // Animations inside others have no duration of their own.
 TEST_F(VORAnimationsOfDocuments, LastAsLongAsTheirClip)
 {

@@ -422,7 +422,8 @@ ZDRRendererElementProgramHashCode* ZDRFXRenderPassGetOverridingProgramHashCode(
         return nullptr; // the material's own program
     auto hashCode = ZDRRendererElementProgramHashCodeCreate(element->node, element->mesh,
         element->bindInfo, ZDREngineContextGetLights(context),
-        ZDREngineContextGetLightingEnabled(context), material);
+        ZDREngineContextGetLightingEnabled(context), material,
+        ZDRRendererElementIsDoubleSided(element));
     pass->overridingProgramHashCodes.set(element, hashCode);
     return *pass->overridingProgramHashCodes.find(element);
 }
