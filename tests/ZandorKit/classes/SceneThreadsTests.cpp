@@ -203,19 +203,25 @@ TEST(SceneThreads, ShareWhileTheyAreFlushed)
 
 TEST(SceneThreads, ShareWhatTheyShowWithEachOther)
 {
-    for (int i = 0; i < 200; i++) {
+    for (int i = 0; i < 50; i++) {
         HBRef<VORScene> scenes[] = {VORScene::scene(), VORScene::scene()};
-        HBRef<VORGeometry> geometries[] = {makePublicCube(), makePublicCube()};
-        for (int k = 0; k < 2; k++)
-            scenes[k]->rootNode()->addChildNode(VORNode::nodeWithGeometry(geometries[k]));
+        HBRef<VORNode> nodes[2];
+        for (int k = 0; k < 2; k++) {
+            auto replaced = makePublicCube(); // takes its time when it leaves
+            for (int64_t j = 0; j < 300; j++)
+                replaced->insertMaterial(VORMaterial::material(), j);
+            nodes[k] = VORNode::nodeWithGeometry(replaced);
+            scenes[k]->rootNode()->addChildNode(nodes[k]);
+            scenes[k]->rootNode()->setGeometry(makePublicCube());
+        }
         VORTransaction::flush();
         std::atomic<int> readyCount = 0;
         auto showOther = [&](int k) {
-            auto root = scenes[k]->rootNode();
+            VORImmediateTransactionScope scope;
+            auto geometry = scenes[1 - k]->rootNode()->geometry();
             readyCount++;
             while (readyCount < 2) { }
-            VORImmediateTransactionScope scope;
-            root->setGeometry(geometries[1 - k]);
+            nodes[k]->setGeometry(geometry);
         };
         std::thread other(showOther, 1);
         showOther(0);
