@@ -1,6 +1,8 @@
 #include "LogLines.h"
 #include "ZandorRuntime/Engine/ResourceManager/GPUFixture.h"
 
+#include <epoxy/egl.h>
+
 class MeshesOnTheGPU : public testing::TestWithParam<int32_t> {
 protected:
     Pixel drawn(const HBRef<ZDRMesh>& mesh, const HBRef<ZDRFXProgram>& program)
@@ -201,15 +203,17 @@ TEST_P(MeshesOnTheGPU, CanBePackedIntoLargeBuffers)
 
 TEST_P(MeshesOnTheGPU, AreNotDrawnWithoutMemory)
 {
-    // GL is asked for more than there is.
-    static decltype(epoxy_glBufferData) fill;
-    fill = epoxy_glBufferData;
+    // GL is asked for more than there is. Epoxy's own function, when nobody has used it yet, would
+    // call what the pointer holds.
+    static const auto fill =
+        reinterpret_cast<decltype(epoxy_glBufferData)>(eglGetProcAddress("glBufferData"));
+    auto before = epoxy_glBufferData;
     epoxy_glBufferData = [](GLenum target, GLsizeiptr, const void*, GLenum usage) {
         fill(target, GLsizeiptr(1) << 60, nullptr, usage);
     };
     LogLines log;
     EXPECT_EQ(drawn(makeCover(), makePlainProgram("vec4(1.)"))[0], 0);
-    epoxy_glBufferData = fill;
+    epoxy_glBufferData = before;
     auto lines = log.take();
     ASSERT_EQ(lines.size(), 3u); // for the vertices, for the indices, and that there are none
     EXPECT_EQ(lines[0], "Vorlane: error, GL can't hold a buffer of 36 bytes: error 0x505");
