@@ -245,6 +245,12 @@ private:
     T* object = nullptr;
 };
 
+template <class T, class U>
+requires(!std::is_same_v<T, U>) bool operator==(const HBRef<T>& a, const HBRef<U>& b)
+{
+    return a.get() == b.get();
+}
+
 template <class T, class... Arguments>
 HBRef<T> HBConstruct(void* memory, size_t tail, Arguments&&... arguments)
 {

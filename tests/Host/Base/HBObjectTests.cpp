@@ -89,6 +89,7 @@ TEST(HBObject, IsFinalizedOnceWhateverItsFinalizerRetains)
     auto thing = HBCreate<Thing>();
     thing->self = thing;
     EXPECT_EQ(thing->self.get(), thing);
+    EXPECT_EQ(HBRef<HBObject>(thing), thing);
     HBWeak<Thing> weak = thing;
     thing = nullptr;
     EXPECT_EQ(finalizedCount, 1);
