@@ -109,19 +109,31 @@ static int findComponent(daeElement* transformation, std::string_view member)
     return found == last ? -2 : int(found - kNames);
 }
 
+// Some tools give a node the identifier of what it shows.
+static daeElement* findObject(
+    daeElement* channel, const std::string& identifier, std::string_view path)
+{
+    auto element = ZDRIOCollada::findElementWithID(channel, identifier);
+    std::string_view sid = path.substr(0, path.find_first_of("./"));
+    if (!element || sid.empty() || findScoped(element, sid))
+        return element;
+    auto node = ZDRIOCollada::findNamesake(element, domNode::ID());
+    return node ? node : element;
+}
+
 // An object without an element behind it stands for an address that leads nowhere.
 static ZDRIOColladaTarget findTarget(std::string_view address, daeElement* channel)
 {
     ZDRIOColladaTarget target;
     size_t end = std::min(address.find_first_of("([/"), address.size());
-    daeElement* element =
-        ZDRIOCollada::findElementWithID(channel, std::string(address.substr(0, end)));
-    target.object = element;
     size_t memberStart = std::min(address.find_first_of("([", end), address.size());
     std::string_view path = address.substr(end, memberStart - end);
+    path = path.substr(path.empty() ? 0 : 1);
     std::string member(address.substr(memberStart));
+    daeElement* element = findObject(channel, std::string(address.substr(0, end)), path);
+    target.object = element;
 
-    for (std::string_view word : HBSplit(path.substr(path.empty() ? 0 : 1), ".")) {
+    for (std::string_view word : HBSplit(path, ".")) {
         for (std::string_view part : HBSplit(word, "/"))
             element = element && !part.empty() ? findScoped(element, part) : nullptr;
         if (element && target.sid.empty())

@@ -228,6 +228,19 @@ static ZDRMatrix4x4 evaluate(
     return {{x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, move.x, move.y, move.z, 1}};
 }
 
+TEST(ZDRIOColladaAnimations, MoveNodesWithTheIdentifierOfTheirGeometry)
+{
+    auto animation = colladaAnimation("a", "n/t.X", {{0, 1}, {0, 10}});
+    std::string libraries = "<library_geometries><geometry id=\"n\"/></library_geometries>"
+        + colladaAnimations(animation);
+    auto scene = loadText(
+        colladaDocument(libraries, makeNode("n", "<translate sid=\"t\">0 0 0</translate>")))
+                     .scene;
+    ASSERT_TRUE(scene);
+    showAt(scene, 0.5);
+    EXPECT_NEAR(placeOf(scene, "n").x, 5, 1e-5);
+}
+
 TEST(ZDRIOColladaAnimations, MoveAnyNodeAsADirectEvaluationDoes)
 {
     unsigned seed = std::random_device()();
