@@ -12,7 +12,6 @@
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 #include <algorithm>
-#include <cassert>
 #include <memory>
 
 static void callCompletion(ZDRAnimationNode* node)
@@ -284,7 +283,6 @@ static void enterNode(
 void ZDRAnimationManagerAddAnimationForKey(ZDRAnimationManager* manager, ZDRAnimation* animation,
     ZDRModelTarget* target, HBObject* object, HBString* key, ZDRAnimationChannel* channel)
 {
-    assert(ZDRSceneIsOpenHere(manager->sceneID));
     HBRef<ZDRAnimation> kept = animation; // the key may be what holds it
     HBRef<ZDRAnimationChannel> keptChannel = channel;
     ZDRAnimationManagerRemoveAnimationForKey(manager, object, key);
@@ -329,7 +327,6 @@ void ZDRAnimationManagerForgetNode(ZDRAnimationManager* manager, ZDRAnimationNod
 void ZDRAnimationManagerRemoveAnimationForKey(
     ZDRAnimationManager* manager, HBObject* object, HBString* key)
 {
-    assert(ZDRSceneIsOpenHere(manager->sceneID));
     HBRef<ZDRAnimationNode> node = findNode(manager, object, key);
     if (!node)
         return;

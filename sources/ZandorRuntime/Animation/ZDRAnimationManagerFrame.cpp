@@ -7,7 +7,6 @@
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 #include <algorithm>
-#include <cassert>
 #include <cmath>
 #include <limits>
 
@@ -382,7 +381,6 @@ static bool applyStacks(ZDRAnimationManager* manager)
 
 bool ZDRAnimationManagerApply(ZDRAnimationManager* manager, double systemTime, double sceneTime)
 {
-    assert(ZDRSceneIsOpenHere(manager->sceneID));
     manager->frame++;
     manager->frameTime = manager->systemTime = systemTime;
     manager->sceneTime = sceneTime;

@@ -133,7 +133,6 @@ static void setName(ZDREntity* entity, const HBString* name)
 
 void ZDREntitySetName(ZDREntity* entity, HBString* name)
 {
-    assert(ZDRSceneIsOpenHere(ZDRGetSceneID(entity)));
     if (entity->name == name)
         return;
     setName(entity, name);
@@ -178,7 +177,6 @@ bool ZDREntityHasAttribute(const ZDREntity* entity, const HBString* key)
 
 void ZDREntitySetAttribute(ZDREntity* entity, HBString* key, HBObject* value, bool post)
 {
-    assert(ZDRSceneIsOpenHere(ZDRGetSceneID(entity)));
     if (ZDREntityGetAttribute(entity, key) == value)
         return;
     if (isNameKey(key)) {

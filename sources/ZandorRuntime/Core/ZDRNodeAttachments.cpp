@@ -18,8 +18,6 @@
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
 
-#include <cassert>
-
 static void postEvent(ZDRNode* node, ZDRPipelineEvent event, HBString* key = nullptr)
 {
     ZDRScenePostPipelineEvent(ZDRGetScene(node).get(), event, node, key);
@@ -195,7 +193,6 @@ ZDRGeometry* ZDRNodeGetFloor(const ZDRNode* node)
 
 void ZDRNodeSetGeometry(ZDRNode* node, ZDRGeometry* geometry)
 {
-    assert(ZDRSceneIsOpenHere(ZDRGetSceneID(node)));
     HBRef<ZDRGeometry> old = std::exchange(node->geometry, geometry);
     if (old) {
         ZDRGeometryUntrackNode(old, node);

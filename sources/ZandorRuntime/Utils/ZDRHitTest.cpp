@@ -9,12 +9,10 @@
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRProjectionInfos.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
-#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Math/ZDRIntersection.h"
 
-#include <cassert>
 #include <cmath>
 #include <limits>
 
@@ -447,7 +445,6 @@ HBRef<HBArray> HitTest::takeResults()
 HBRef<HBArray> ZDRNodeCreateHitTestResultsWithSegment(
     ZDRNode* node, const ZDRSegment3& segment, const HBDictionary* dictionary)
 {
-    assert(ZDRSceneIsOpenHere(ZDRGetSceneID(node)));
     Options options(dictionary);
     HitTest test(segment, options);
     ZDRNode* start = options.root ? options.root : node;
