@@ -68,6 +68,22 @@ TEST(ZDRIOObj, PaintsWithAMaterialThatIsCalledDefault)
     EXPECT_EQ(ZDREffectCommonProfileGetColor(profile, kZDREffectPropertyDiffuse)->g, 0);
 }
 
+TEST(ZDRIOObj, LetsLightThroughGlass)
+{
+    const std::pair<const char*, float> cases[] = {
+        {"d 0.4", 0.4f}, {"d -halo 0.4", 1}, {"d 0", 1}, {"decal x.png", 1}, {"Tr 0.4", 1}};
+    for (auto [line, transparency] : cases) {
+        TemporaryFolder folder;
+        folder.write("glass.mtl", "newmtl glass\nKd 1 0 0\n" + std::string(line) + "\n");
+        auto geometry = load(folder, "mtllib glass.mtl\nusemtl glass\n" + kSquare + "f 1 2 3\n");
+        ASSERT_TRUE(geometry);
+        EXPECT_EQ(
+            ZDRMaterialGetCommonProfile(ZDRGeometryGetMaterialAtIndex(geometry, 0))->transparency,
+            transparency)
+            << line;
+    }
+}
+
 // Libraries as tools write them: in any place, named again for each object, with other kinds of
 // maps.
 TEST(ZDRIOObj, FindsMaterialsAndPicturesBesideTheDocument)

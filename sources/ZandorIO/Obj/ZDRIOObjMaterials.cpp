@@ -33,6 +33,8 @@ HBRef<ZDRMaterial> ZDRIOObjMaterials::create(size_t index) const
     for (int32_t i = 0; i < 4; i++)
         ZDREffectCommonProfileSetColor(profile, i, &material.colors[i]);
     ZDREffectCommonProfileSetFloatProperty(profile, 8, material.shininess);
+    ZDREffectCommonProfileSetFloatProperty(
+        profile, kZDREffectPropertyTransparency, material.opacity);
     if (material.image) {
         // Bricks and tiles are painted with coordinates beyond 1.
         auto sampler =
@@ -107,6 +109,11 @@ void ZDRIOObjMaterials::readMaterials(const HBData* data, const HBURL* library)
             float number = 0;
             text.readNumber(&number);
             material.shininess = number / 1000;
+        } else if (word == "d") { // "decal" names a map
+            // Some programs write 0 for what is to be seen.
+            float number = 0;
+            if (text.readNumber(&number) && number > 0)
+                material.opacity = std::min(number, 1.0f);
         } else if (word.starts_with("map_Kd")) {
             material.image = readImage(ZDRIOObjWithoutBlanks(text.readRest()), library);
         } else if (word == "newmtl") { // "norm" names a map

@@ -26,6 +26,7 @@ private:
         ZDRColor4 colors[4] = { // emission, ambient, diffuse, specular
             {0, 0, 0, 1}, {0.2f, 0.2f, 0.2f, 1}, {0.8f, 0.8f, 0.8f, 1}, {0, 0, 0, 1}};
         float shininess = 65;
+        float opacity = 1;
         HBRef<ZDRImage> image = nullptr;
     };
 
