@@ -11,6 +11,7 @@
 
 using ZDRIOCollada::copyText;
 using ZDRIOCollada::getAttribute;
+using ZDRIOCollada::getChild;
 using ZDRIOCollada::resolve;
 
 static domEffect* findEffect(domInstance_effect* instance)
@@ -20,6 +21,15 @@ static domEffect* findEffect(domInstance_effect* instance)
         ZDRIOLogWarn("The instance_effect with URL %s does not reference an effect, skipping it",
             instance->getUrl().str());
     return effect;
+}
+
+// Whether a material without a diffuse colour has none: it only glows or shines. Where nothing else
+// is said, it is white.
+static bool beginsBlack(daeElement* shading)
+{
+    return std::string_view(shading->getElementName()) == "constant"
+        || (!getChild(shading, "diffuse")
+            && (getChild(shading, "emission") || getChild(shading, "specular")));
 }
 
 ZDRMaterial* ZDRIO_COLLADA_ReadMaterial(domMaterial* element, ZDRIOColladaImport& import)
@@ -35,7 +45,7 @@ ZDRMaterial* ZDRIO_COLLADA_ReadMaterial(domMaterial* element, ZDRIOColladaImport
     auto instance = element->getInstance_effect().cast();
     if (auto effect = instance ? findEffect(instance) : nullptr) {
         auto shading = ZDRIO_COLLADA_GetUsedTechnique(effect);
-        if (shading && std::string_view(shading->getElementName()) == "constant") {
+        if (shading && beginsBlack(shading)) {
             static constexpr ZDRColor4 kBlack{0, 0, 0, 1};
             ZDREffectCommonProfileSetColor(
                 ZDRMaterialGetCommonProfile(material), kZDREffectPropertyDiffuse, &kBlack);

@@ -69,6 +69,10 @@ TEST(ZDRIOColladaMaterials, TakeColoursFromWhereverTheyStand)
         {{.slots = named, .inProfile = red, .inEffect = blue}, {1, 0, 0, 1}},
         {{.slots = named, .inEffect = red}, {1, 0, 0, 1}},
         {{.slots = named, .inEffect = red, .inInstance = green}, {0, 1, 0, 1}},
+        {{.slots = "<emission><color>1 0 0 1</color></emission>"}, {0, 0, 0, 1}},
+        {{.slots = "<specular><color>1 0 0 1</color></specular>", .shading = "blinn"},
+            {0, 0, 0, 1}},
+        {{.slots = "<ambient><color>1 0 0 1</color></ambient>"}, {1, 1, 1, 1}},
     };
     for (size_t i = 0; i < std::size(cases); i++) {
         auto loaded = loadText(makeDocument(cases[i].first));
