@@ -113,6 +113,25 @@ static void beginAtZero(Curve& curve)
     curve.kinds.insert(curve.kinds.begin(), Curve::Linear);
 }
 
+// One exporter writes tangents of one number for each value: how far the handle, a third of the way
+// from the key, lies above or below it.
+static void addTimesToTangents(Curve& curve)
+{
+    size_t last = curve.times.size() - 1, stride = curve.stride();
+    std::vector<double> in, out;
+    for (size_t i = 0; i < curve.values.size(); i++) {
+        size_t key = i / stride;
+        double time = curve.times[key];
+        double before = key ? time - curve.times[key - 1] : 0;
+        double after = key < last ? curve.times[key + 1] - time : 0;
+        in.insert(in.end(), {time - before / 3, curve.values[i] - curve.inTangents[i]});
+        out.insert(out.end(), {time + after / 3, curve.values[i] + curve.outTangents[i]});
+    }
+    curve.inTangents = std::move(in);
+    curve.outTangents = std::move(out);
+    std::ranges::replace(curve.kinds, Curve::Hermite, Curve::Linear);
+}
+
 static std::optional<Curve> readCurve(domSampler* sampler, const Tables& tables)
 {
     Curve curve;
@@ -138,6 +157,9 @@ static std::optional<Curve> readCurve(domSampler* sampler, const Tables& tables)
     if (isBent) {
         curve.inTangents = readNumbers(in);
         curve.outTangents = readNumbers(out);
+        if (curve.inTangents.size() == curve.values.size()
+            && curve.outTangents.size() == curve.values.size())
+            addTimesToTangents(curve);
         isBent = curve.inTangents.size() == 2 * curve.values.size()
             && curve.outTangents.size() == 2 * curve.values.size();
         if (!isBent)

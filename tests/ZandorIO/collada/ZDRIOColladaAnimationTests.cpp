@@ -72,6 +72,12 @@ TEST(ZDRIOColladaAnimations, MoveNodesAsTheirElementsSay)
                                                    // on
             {{"a.X", {{0, 1}, {0, 10}, "BEZIER LINEAR ", {0, 0, 2 / 3.0, 4}, {1 / 3.0, 0, 1, 10}}}},
             {}, 0.5, {2.75, 0, 0}},
+        {"<translate sid=\"a\">0 0 0</translate>", // tangents of one number
+            {{"a.X", {{0, 1}, {0, 0}, "BEZIER BEZIER ", {0, -8}, {8, 0}}}}, {}, 0.25, {4.5, 0, 0}},
+        {"<translate sid=\"a\">0 0 0</translate>",
+            {{"a.X", {{0, 1}, {0, 0}, "BEZIER BEZIER ", {0, -8}, {8, 0}}}}, {}, 0.5, {6, 0, 0}},
+        {"<translate sid=\"a\">0 0 0</translate>",
+            {{"a.X", {{0, 1}, {0, 8}, "HERMITE HERMITE ", {0, -8}, {8, 0}}}}, {}, 0.25, {2, 0, 0}},
         {"<rotate>0 0 1 90</rotate><scale sid=\"a\">-1 1 1</scale>", {{"a.Y", {{0, 1}, {1, 3}}}},
             {1, 1, 0}, 1, {-3, -1, 0}},
         {"<translate sid=\"a\">1 2 3</translate>", {{"a", {{2, 3}, {0, 0, 0, 5, 6, 7}}}}, {}, 1,
