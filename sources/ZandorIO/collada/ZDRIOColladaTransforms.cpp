@@ -94,11 +94,15 @@ static Kind readLookAt(daeElement* element, ZDRTransforms* transforms)
     ZDRVector3Normalize(&view);
     ZDRVector3Normalize(&up);
     ZDRVector3CrossProduct(view, up, &side);
-    // The up vector need not be square to the view, but it must not lie along it.
-    if (!(ZDRVector3Length(side) > 1e-9)) {
-        ZDRIOLogErr("Found a lookat element without a direction or an up vector, ignoring it");
+    if (!(ZDRVector3Length(view) > 0)) {
+        ZDRIOLogErr("Found a lookat element without a direction, taking its place only");
+        ZDRTransformsSetPosition(transforms, eye);
         return kOther;
     }
+    // The up vector need not be square to the view. Where it lies along it, as above a map, x stays
+    // on the right.
+    if (!(ZDRVector3Length(side) > 1e-9))
+        side = std::abs(view.x) < 0.9 ? ZDRVector3{1, 0, 0} : ZDRVector3{0, -1, 0};
     ZDRVector3CrossProduct(side, view, &up);
     ZDRMatrix4x4 toView, matrix = kZDRMatrix4x4Identity;
     ZDRMatrix4x4MakeLookAt(&toView, eye, target, up);
