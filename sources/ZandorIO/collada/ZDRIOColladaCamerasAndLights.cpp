@@ -220,6 +220,16 @@ static void readOwnExtras(const domExtra_Array& extras, ZDRLight* light)
         ZDRLightSetFresnelDirection(light, {vector[0], vector[1], vector[2]});
 }
 
+// A spot is as bright at its edge as in the middle, says the format. The soft edge that an inner
+// angle asks for needs an exponent.
+static void setDefaultSpotExponent(daeElement* technique, ZDRLight* light)
+{
+    auto spot = getChild(technique, "spot");
+    if (spot && !findNumber(spot, "falloff_exponent")
+        && ZDRLightGetFloatAttenuation(light, kZDRLightSpotInnerAngle) == 0)
+        ZDRLightSetFloatAttenuation(light, kZDRLightSpotFalloffExponent, 0);
+}
+
 ZDRLight* ZDRIO_COLLADA_ReadLight(domLight* element, bool lookUpOnly, ZDRIOColladaImport& import)
 {
     auto key = ZDRIO_COLLADA_CreateUniqueIDForEntity(element);
@@ -242,6 +252,7 @@ ZDRLight* ZDRIO_COLLADA_ReadLight(domLight* element, bool lookUpOnly, ZDRIOColla
         readToolExtras(element->getExtra_array(), light);
         readOwnExtras(element->getExtra_array(), light);
     }
+    setDefaultSpotExponent(technique, light);
     ZDRLibraryAddEntryWithUniqueID(import.library, key, element->getId(), light);
     return light;
 }

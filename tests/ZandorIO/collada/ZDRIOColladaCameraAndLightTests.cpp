@@ -102,7 +102,8 @@ TEST(ZDRIOColladaLights, ShineAsTheDocumentSays)
                 "</far_attenuation_start>")
                 + own,
             false, {kZDRLightTypeSpot, {4, 9, 2, 10, 45, 1}, false, 1, 70}},
-        {"<spot/>", own, true, {kZDRLightTypeSpot}},
+        {"<spot/>", own, true, {kZDRLightTypeSpot, {0, 0, 2, 0, 45, 0}}},
+        {"<spot/>", "", false, {kZDRLightTypeSpot, {0, 0, 2, 0, 45, 0}}},
     };
     auto strict = HBDictionaryCreate({{kZDRIOSceneSourceStrictConformance, kHBTrue}});
     for (const auto& [kind, extras, isStrict, expected] : cases) {
