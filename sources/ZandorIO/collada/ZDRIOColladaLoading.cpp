@@ -11,6 +11,7 @@
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
 #include "ZandorIO/collada/ZDRIOColladaTypesInternal.h"
 #include "ZandorIO/conditioners/DeindexerInternal.h"
+#include "ZandorIO/conditioners/SourceValuesInternal.h"
 #include "ZandorIO/conditioners/TriangulatorsInternal.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
@@ -160,6 +161,8 @@ static bool condition(Documents& documents, const ZDRSceneSourceStatusBlock& blo
 {
     if (!ZDRSceneSourceReport(block, 0.5f, ZDRSceneSourceStatusProcessing))
         return false;
+    for (auto source : documents.dae().getDatabase()->typeLookup<domSource>())
+        ZDRIOCollada::removeUnnamedValues(source);
     if (run<ZDRIOCollada::Deindexer>(documents)) {
         ZDRIOLogErr("Could not deindex.");
         reportMalformed(block,

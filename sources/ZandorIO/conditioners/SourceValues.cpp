@@ -43,6 +43,44 @@ SourceValues::SourceValues(domSource* source)
     count = std::min<uint64_t>({accessor->getCount(), fitting, UINT32_MAX - 1});
 }
 
+void removeUnnamedValues(domSource* source)
+{
+    auto technique = source->getTechnique_common();
+    auto accessor = technique ? technique->getAccessor().cast() : nullptr;
+    auto list = source->getFloat_array().cast();
+    if (!accessor || !list)
+        return;
+    static constexpr uint64_t kMaximumParams = 64; // each removal walks the others
+    const auto& params = accessor->getParam_array();
+    if (params.getCount() > kMaximumParams)
+        return;
+    std::vector<uint64_t> places;
+    std::vector<daeElement*> unnamed;
+    for (uint64_t i = 0; i < params.getCount(); i++) {
+        if (params[i]->getName() && *params[i]->getName())
+            places.push_back(i);
+        else
+            unnamed.push_back(params[i]);
+    }
+    auto& values = list->getValue();
+    uint64_t offset = accessor->getOffset(), stride = accessor->getStride();
+    uint64_t count = accessor->getCount(), available = values.getCount();
+    if (places.empty() || unnamed.empty() || stride < params.getCount() || offset > available
+        || count > (available - offset) / stride)
+        return;
+    uint64_t next = 0; // never beyond the number that is read
+    for (uint64_t i = 0; i < count; i++) {
+        for (uint64_t place : places)
+            values[next++] = values[offset + i * stride + place];
+    }
+    values.setCount(next);
+    list->setCount(next);
+    accessor->setOffset(0);
+    accessor->setStride(places.size());
+    for (auto param : unnamed)
+        accessor->removeChildElement(param);
+}
+
 void reorderSource(const SourceValues& values, const std::vector<uint32_t>& indexes)
 {
     withArray(values.source, [&](auto element) {

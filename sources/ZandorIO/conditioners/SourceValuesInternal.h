@@ -20,6 +20,10 @@ struct SourceValues {
     explicit SourceValues(domSource* source);
 };
 
+// When some params of an accessor have names, the others say which numbers are to be skipped. Takes
+// both away. When none has a name, all numbers count.
+void removeUnnamedValues(domSource* source);
+
 // Lets vertex i of the source have what the old vertex indexes[i] had, if there is one.
 // The values are packed then, from the array's beginning.
 void reorderSource(const SourceValues& values, const std::vector<uint32_t>& indexes);

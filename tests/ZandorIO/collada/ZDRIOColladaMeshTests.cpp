@@ -189,6 +189,23 @@ TEST(ZDRIOColladaMeshes, FindPositionsBetweenOtherValues)
         (std::vector<ZDRVector3>{{7, 8, 10}, {4, 5, 6}, {1, 2, 3}}));
 }
 
+TEST(ZDRIOColladaMeshes, SkipNumbersWithoutANameBesideNamedOnes)
+{
+    std::string source = colladaSource("p", 4, {1, 9, 2, 3, 4, 9, 5, 6, 7, 9, 8, 10});
+    for (const char* name : {"X", "", "Y", "Z"}) {
+        static constexpr std::string_view kUnnamed = "<param type";
+        source.replace(source.find(kUnnamed), kUnnamed.size(),
+            "<param name=\"" + std::string(name) + "\" type");
+    }
+    auto mesh = source + colladaVertices("v", colladaInput("POSITION", "p"))
+        + primitives("triangles", 1, "<p>0 1 2</p>");
+    auto loaded = loadText(colladaMeshDocument(mesh));
+    ASSERT_TRUE(meshOf(loaded.scene, "n"));
+    EXPECT_EQ(
+        cornersOf(meshOf(loaded.scene, "n"), 0, ZDRMeshGetVertices(meshOf(loaded.scene, "n"))),
+        (std::vector<ZDRVector3>{{1, 2, 3}, {4, 5, 6}, {7, 8, 10}}));
+}
+
 TEST(ZDRIOColladaMeshes, LetSetsOfCoordinatesShareASource)
 {
     auto text = colladaSource("t", 2, {1, 0, 2, 0, 3, 0})
