@@ -316,5 +316,6 @@ void ZDRSceneSourcePerformConsistencyCheck(
     if (error)
         ZDRSceneSourceReportError(block, 1, error);
     else if (format == ZDRSceneSourceFileFormatCOLLADA)
-        ZDRIO_COLLADA_PerformConsistencyCheck(source->url->copyAbsoluteURL().get(), block);
+        ZDRIO_COLLADA_PerformConsistencyCheck(
+            source->url->copyAbsoluteURL().get(), source->data, block);
 }

@@ -6,7 +6,8 @@
 
 HBRef<ZDRScene> ZDRIO_COLLADA_LoadScene(HBURL* url, HBData* data, ZDRLibrary* library,
     HBDictionary* options, const ZDRSceneSourceStatusBlock& block, HBMutableDictionary* properties);
-void ZDRIO_COLLADA_PerformConsistencyCheck(HBURL* url, const ZDRSceneSourceStatusBlock& block);
+void ZDRIO_COLLADA_PerformConsistencyCheck(
+    HBURL* url, HBData* data, const ZDRSceneSourceStatusBlock& block);
 bool ZDRIO_COLLADA_WriteScene(ZDRScene* scene, HBURL* url, ZDRLibrary* library,
     HBDictionary* options, HBObject* delegate, const ZDRSceneExportProgressBlock& block);
 // False when a material has a program of its own, which such documents can't hold.

@@ -60,8 +60,10 @@ static HBRef<HBError> createParsingError()
             .get());
 }
 
-static HBRef<HBData> readDocument(HBURL* url, const ZDRSceneSourceStatusBlock& block)
+static HBRef<HBData> readDocument(HBURL* url, HBData* given, const ZDRSceneSourceStatusBlock& block)
 {
+    if (given)
+        return given;
     HBRef<HBError> error;
     auto data = ZDRCreateDataWithContentOfURL(url, &error);
     if (!data)
@@ -293,7 +295,7 @@ HBRef<ZDRScene> ZDRIO_COLLADA_LoadScene(HBURL* givenURL, HBData* givenData, ZDRL
         return nullptr;
     }
     auto url = chooseURL(givenURL, options);
-    HBRef<HBData> data = givenData ? HBRef<HBData>(givenData) : readDocument(url, block);
+    auto data = readDocument(url, givenData, block);
     if (!data)
         return nullptr;
 
@@ -328,9 +330,10 @@ HBRef<ZDRScene> ZDRIO_COLLADA_LoadScene(HBURL* givenURL, HBData* givenData, ZDRL
     return scene;
 }
 
-void ZDRIO_COLLADA_PerformConsistencyCheck(HBURL* url, const ZDRSceneSourceStatusBlock& block)
+void ZDRIO_COLLADA_PerformConsistencyCheck(
+    HBURL* url, HBData* givenData, const ZDRSceneSourceStatusBlock& block)
 {
-    auto data = url ? readDocument(url, block) : nullptr;
+    auto data = url ? readDocument(url, givenData, block) : nullptr;
     if (!data)
         return;
     Documents documents;

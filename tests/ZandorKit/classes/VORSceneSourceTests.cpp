@@ -228,6 +228,7 @@ TEST(VORSceneSource, FetchesDocumentsFromTheWeb)
     WebServer server(WebServer::Files{{"/scene.dae", makeDocument()},
         {"/a/model.obj", "mtllib parts/paint.mtl\nusemtl red\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3"},
         {"/a/parts/paint.mtl", "newmtl red\nKd 1 0 0\n"},
+        {"/cameras.dae", colladaDocument("<library_cameras/>", "")},
         {"/scene.zdr",
             {reinterpret_cast<const char*>(archive->bytes()), size_t(archive->length())}}});
     auto load = [&](const char* path, const HBRef<HBDictionary>& options = nullptr) {
@@ -237,6 +238,12 @@ TEST(VORSceneSource, FetchesDocumentsFromTheWeb)
         return scene ? scene->rootNode()->childNodes().at(0)->geometry() : nullptr;
     };
     EXPECT_TRUE(load("/scene.dae"));
+    auto check = [&](const char* path) {
+        return VORSceneSource::sceneSourceWithURL(HBURLCreate(server.url + path))
+            ->performConsistencyCheck();
+    };
+    EXPECT_FALSE(check("/scene.dae"));
+    EXPECT_TRUE(check("/cameras.dae")); // an empty library
     EXPECT_TRUE(load("/scene.zdr"));
     auto model = load("/a/model.obj");
     ASSERT_TRUE(model);
