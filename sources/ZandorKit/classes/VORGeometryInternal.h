@@ -2,7 +2,7 @@
 
 #include "ZandorKit/classes/VOREdgeAntialiasingOptions.h"
 #include "ZandorKit/classes/VORGeometry.h"
-#include "ZandorKit/materials/VORShadableHelper.h"
+#include "ZandorKit/materials/VORShadableHelperInternal.h"
 
 #include <memory>
 #include <optional>

@@ -1,7 +1,7 @@
 #include "ZandorKit/materials/VORMaterial.h"
 
 #include "Host/Base/HBFormat.h"
-#include "ZandorKit/materials/VORShadableHelper.h"
+#include "ZandorKit/materials/VORShadableHelperInternal.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "ZandorKit/materials/VORShadable.h"
 
 #include "ZandorKit/materials/VORMaterialProperty.h"
-#include "ZandorKit/materials/VORShadableHelper.h"
+#include "ZandorKit/materials/VORShadableHelperInternal.h"
 #include "ZandorRuntime/Model/ZDRModelDescription.h"
 
 HBString* const VORShaderModifierEntryPointGeometry = "VORShaderModifierEntryPointGeometry"_hb;

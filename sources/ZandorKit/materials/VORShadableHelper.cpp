@@ -1,4 +1,4 @@
-#include "ZandorKit/materials/VORShadableHelper.h"
+#include "ZandorKit/materials/VORShadableHelperInternal.h"
 
 #include "Host/Base/HBNotificationCenter.h"
 #include "ZandorKit/classes/VORNode.h"
