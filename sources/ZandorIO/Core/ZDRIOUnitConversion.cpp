@@ -254,13 +254,8 @@ void Scaler::scaleCamera(ZDRCamera* camera)
 
 void Scaler::scaleLight(ZDRLight* light)
 {
-    if (!isFirst(light))
-        return;
-    ZDRApplyScaleFactorOnLight(light, factor);
-    for (auto index : {kZDRLightAttenuationStart, kZDRLightAttenuationEnd}) {
-        float distance = ZDRLightGetFloatAttenuation(light, index);
-        ZDRLightSetFloatAttenuation(light, index, float(distance * factor));
-    }
+    if (isFirst(light))
+        ZDRApplyScaleFactorOnLight(light, factor);
 }
 
 void Scaler::scaleTree(ZDRNode* root)

@@ -45,6 +45,12 @@ bool isOpaque(ZDRMaterial* material)
     return !program || ZDRFXGLSLProfileIsOpaque(program);
 }
 
+bool showsBothSides(const ZDRMeshElement* element, const ZDRMaterial* material)
+{
+    return ZDRMeshElementGetDoubleSided(element)
+        || (material && ZDRMaterialIsDoubleSided(material));
+}
+
 class Flattener {
 public:
     explicit Flattener(bool mergeTransparent)
@@ -203,9 +209,8 @@ void Flattener::mergeParts(const std::vector<Part>& parts, bool merge)
     for (size_t first = 0, last; first < parts.size(); first = last) {
         Part result = parts[first];
         bool isDoubleSided = ZDRMeshElementGetDoubleSided(result.element);
-        bool showsBothSides =
-            isDoubleSided || (result.material && ZDRMaterialIsDoubleSided(result.material));
-        IndexList indexes(ZDRMeshElementGetType(result.element), showsBothSides);
+        IndexList indexes(ZDRMeshElementGetType(result.element),
+            showsBothSides(result.element, result.material));
         last = merge ? parts.size() : first + 1;
         for (size_t i = first; i < last; i++) {
             indexes.append(parts[i]);
@@ -367,4 +372,20 @@ HBRef<ZDRGeometry> ZDRCreateFlattenedGeometryFromNodeHierarchy(ZDRNode* node, bo
 HBRef<ZDRGeometry> ZDRCreateFlattenedMeshFromNodeHierarchy(ZDRNode* node)
 {
     return ZDRCreateFlattenedGeometryFromNodeHierarchy(node);
+}
+
+void ZDRMeshTurnDoubleSidedElements(ZDRMesh* mesh, ZDRGeometry* geometry)
+{
+    int64_t vertexCount = ZDRVertexReader(ZDRMeshGetVertices(mesh)).count();
+    for (int64_t i = 0; i < ZDRMeshGetElementsCount(mesh); i++) {
+        ZDRMeshElement* element = ZDRMeshGetElementAtIndex(mesh, i);
+        if (!showsBothSides(element, ZDRGeometryGetMaterialAtIndex(geometry, i)))
+            continue;
+        IndexList indexes(ZDRMeshElementGetType(element), true);
+        indexes.append({element, nullptr, nullptr, true, 0, vertexCount});
+        auto turned = indexes.createElement(ZDRBytesPerIndexForVertexCount(vertexCount));
+        ZDREntityCopyTo(element, turned);
+        ZDRMeshElementSetDoubleSided(turned, ZDRMeshElementGetDoubleSided(element));
+        ZDRMeshReplaceElementAtIndex(mesh, turned, i);
+    }
 }

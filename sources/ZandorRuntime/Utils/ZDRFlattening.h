@@ -11,3 +11,7 @@ HBRef<ZDRGeometry> ZDRCreateFlattenedGeometryFromNodeHierarchy(
     ZDRNode* node, bool mergeTransparent = true);
 // The same; also a geometry.
 HBRef<ZDRGeometry> ZDRCreateFlattenedMeshFromNodeHierarchy(ZDRNode* node);
+
+// For a mesh whose vertices have been mirrored: turns the triangles that show both sides, by
+// themselves or by the geometry's material, to face along their normals again.
+void ZDRMeshTurnDoubleSidedElements(ZDRMesh* mesh, ZDRGeometry* geometry);

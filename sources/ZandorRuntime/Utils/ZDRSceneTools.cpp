@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
+#include "ZandorRuntime/Utils/ZDRFlattening.h"
 
 // Scaling
 
@@ -76,6 +77,10 @@ void ZDRApplyScaleFactorOnLight(ZDRLight* light, double factor)
 {
     ZDRLightSetZNear(light, ZDRLightGetZNear(light) * factor);
     ZDRLightSetZFar(light, ZDRLightGetZFar(light) * factor);
+    for (auto index : {kZDRLightAttenuationStart, kZDRLightAttenuationEnd}) {
+        float distance = ZDRLightGetFloatAttenuation(light, index);
+        ZDRLightSetFloatAttenuation(light, index, float(distance * factor));
+    }
 }
 
 void ZDRApplyScaleFactorOnCamera(ZDRCamera* camera, double factor)
@@ -94,7 +99,11 @@ static HBRef<ZDRGeometry> createBakedCopy(ZDRNode* node)
 {
     auto copy = ZDRGeometryCreateCopy(node->geometry);
     if (ZDRMesh* mesh = ZDRGeometryGetMesh(node->geometry)) {
-        ZDRGeometrySetMesh(copy, ZDRMeshCopyWithTransform(mesh, ZDRNodeGetWorldMatrix(node)).get());
+        const ZDRMatrix4x4& matrix = ZDRNodeGetWorldMatrix(node);
+        auto baked = ZDRMeshCopyWithTransform(mesh, matrix);
+        if (ZDRMatrix4x4Dot(matrix) < 0)
+            ZDRMeshTurnDoubleSidedElements(baked, copy);
+        ZDRGeometrySetMesh(copy, baked);
     }
     return copy;
 }

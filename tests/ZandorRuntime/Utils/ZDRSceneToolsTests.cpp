@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Utils/ZDRSceneTools.h"
 
+#include "SceneRenderer.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
@@ -24,6 +25,8 @@ TEST(ZDRSceneTools, ScaleWhatNodesShareOnce)
 {
     auto mesh = makeTriangle();
     auto light = HBCreate<ZDRLight>();
+    ZDRLightSetFloatAttenuation(light, kZDRLightAttenuationStart, 200);
+    ZDRLightSetFloatAttenuation(light, kZDRLightAttenuationEnd, 300);
     auto camera = HBCreate<ZDRCamera>();
     auto root = makeNode("root", nullptr), a = makeNode("a", mesh, {100, 0, 0});
     auto b = makeNode("b", mesh, {100, 0, 0});
@@ -39,6 +42,8 @@ TEST(ZDRSceneTools, ScaleWhatNodesShareOnce)
     EXPECT_EQ(ZDRMeshSourceGetCount(ZDRMeshGetVertices(mesh)), 3);
     EXPECT_NEAR(numbersOf(ZDRMeshGetVertices(mesh))[3], 0.01, 1e-9);
     EXPECT_EQ(ZDRLightGetZFar(light), 1);
+    EXPECT_FLOAT_EQ(ZDRLightGetFloatAttenuation(light, kZDRLightAttenuationStart), 2);
+    EXPECT_FLOAT_EQ(ZDRLightGetFloatAttenuation(light, kZDRLightAttenuationEnd), 3);
     EXPECT_EQ(camera->projectionInfos.zFar, 1);
     EXPECT_FLOAT_EQ(ZDRCameraGetFocalDistance(camera), 0.1f);
     ASSERT_TRUE(ZDRNodeGetBoundingBox(root, true, &box));
@@ -60,6 +65,38 @@ TEST(ZDRSceneTools, ListGeometriesInTheirOwnOrWorldSpace)
     EXPECT_NE(baked->at(0), ZDRNodeGetGeometry(a));
     EXPECT_EQ(numbersOf(ZDRMeshGetVertices(ZDRGeometryGetMesh(baked->at<ZDRGeometry>(0)))),
         (Numbers{5, 0, 0, 6, 0, 0, 5, 1, 0}));
+}
+
+static Pixel middleOf(const HBRef<ZDRScene>& scene)
+{
+    SceneRenderer renderer(kHGLProfile3_2Core, scene);
+    renderer.background = {0, 0, 1, 1};
+    renderer.frame();
+    return renderer.at(32, 32);
+}
+
+// The light comes from where the eye is, and the side there is white.
+TEST(ZDRSceneTools, BakeMirroredSurfacesThatAreLitFromBothSides)
+{
+    for (bool byMaterial : {true, false}) {
+        for (double degrees : {0, 180}) {
+            auto material = makeMaterial({1, 1, 1, 1}, kZDRLightingModelLambert);
+            auto square = makePlane(material), light = makeLight(kZDRLightTypeDirectional);
+            ZDRMesh* mesh = ZDRGeometryGetMesh(square->geometry);
+            ZDRMaterialSetDoubleSided(material, byMaterial);
+            ZDRMeshElementSetDoubleSided(ZDRMeshGetElementAtIndex(mesh, 0), !byMaterial);
+            ZDRTransformsSetEulerRotation(
+                ZDRNodeGetTransform(square), {0, degrees * kPi / 180, 0});
+            ZDRTransformsSetScale(ZDRNodeGetTransform(square), {-1, 1, 1});
+            auto scene = makeScene({square, light});
+            EXPECT_EQ(middleOf(scene), (Pixel{255, 255, 255, 255})) << byMaterial << degrees;
+            auto geometries = ZDRSceneCopyMeshes(scene, true, true);
+            auto baked = ZDRNodeCreate();
+            ZDRNodeSetGeometry(baked, geometries->at<ZDRGeometry>(0));
+            scene = makeScene({baked, light});
+            EXPECT_EQ(middleOf(scene), (Pixel{255, 255, 255, 255})) << byMaterial << degrees;
+        }
+    }
 }
 
 TEST(ZDRSceneTools, AddUpRotationsAlone)
