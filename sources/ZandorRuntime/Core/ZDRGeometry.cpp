@@ -5,6 +5,7 @@
 #include "ZandorRuntime/Core/ZDRLOD.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMeshInternal.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRSceneInternal.h"
@@ -97,13 +98,13 @@ bool ZDRGeometryGetBoundingBox(
         return true;
     }
     ZDRMesh* mesh = ZDRGeometryGetMesh(geometry);
-    return mesh && ZDRGetBoundingBox(mesh, flag, minimum, maximum);
+    return mesh && ZDRMeshHasPositions(mesh) && ZDRGetBoundingBox(mesh, flag, minimum, maximum);
 }
 
 bool ZDRGeometryGetBoundingSphere(HBObject* object, bool flag, ZDRSphere* sphere)
 {
     ZDRMesh* mesh = ZDRGeometryGetMesh(static_cast<ZDRGeometry*>(object));
-    return mesh && ZDRGetBoundingSphere(mesh, flag, sphere);
+    return mesh && ZDRMeshHasPositions(mesh) && ZDRGetBoundingSphere(mesh, flag, sphere);
 }
 
 // Materials and levels of detail are in the scenes of the geometry.

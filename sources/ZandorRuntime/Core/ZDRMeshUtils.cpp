@@ -343,6 +343,11 @@ bool ZDRMeshComputeBoundingSphere(ZDRMesh* mesh, ZDRSphere* sphere)
     return true;
 }
 
+bool ZDRMeshHasPositions(const ZDRMesh* mesh)
+{
+    return ZDRVertexReader(ZDRMeshGetVertices(mesh)).count() > 0;
+}
+
 // Elements and components
 
 bool ZDRMeshElementConvertStripToTriangleList(ZDRMeshElement* element)

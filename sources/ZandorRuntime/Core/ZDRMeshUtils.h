@@ -44,6 +44,8 @@ bool ZDRGeometryBarycenter(ZDRGeometry* geometry, ZDRVector3* center);
 // Without positions the box is false and inside out.
 bool ZDRMeshComputeBoundingBox(const ZDRMesh* mesh, ZDRVector3* minimum, ZDRVector3* maximum);
 bool ZDRMeshComputeBoundingSphere(ZDRMesh* mesh, ZDRSphere* sphere);
+// Without them a mesh keeps a point at its origin for its box, and its geometry has none.
+bool ZDRMeshHasPositions(const ZDRMesh* mesh);
 
 // Turns a strip with 16-bit indices into a list of triangles, in place; others stay as they are.
 bool ZDRMeshElementConvertStripToTriangleList(ZDRMeshElement* element);

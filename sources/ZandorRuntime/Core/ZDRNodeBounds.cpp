@@ -5,7 +5,6 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRNodeInternal.h"
-#include "ZandorRuntime/Core/ZDRVertexReader.h"
 
 #include <emmintrin.h>
 #include <limits>
@@ -49,13 +48,6 @@ static bool isValid(const ZDRAABB& box)
     return x >= 0 && y >= 0 && z >= 0;
 }
 
-// A mesh without positions answers with a point at its origin. Nothing is drawn there.
-static bool isEmpty(const ZDRGeometry* geometry)
-{
-    return !geometry->explicitBox && geometry->mesh
-        && !ZDRVertexReader(ZDRMeshGetVertices(geometry->mesh)).count();
-}
-
 static void computeLocalBox(ZDRNode* node, ZDRAABB* box)
 {
     ZDRAABBInvalidate(box);
@@ -64,7 +56,7 @@ static void computeLocalBox(ZDRNode* node, ZDRAABB* box)
         ZDRMorpherUpdateIfNeeded(morpher, node);
     ZDRGeometry* shown = morpher ? ZDRMorpherGetMorphedGeometry(morpher) : node->geometry.get();
     ZDRVector3 minimum, maximum{1, 1, 1};
-    if (shown ? ZDRGetBoundingBox(shown, false, &minimum, &maximum) && !isEmpty(shown)
+    if (shown ? ZDRGetBoundingBox(shown, false, &minimum, &maximum)
               : ZDRNodeGetRendererDelegate(node) != nullptr)
         ZDRAABBCreateFromExtrema(box, minimum, maximum);
 }
@@ -202,8 +194,7 @@ bool ZDRNodeGetBoundingBox(
 bool ZDRNodeGetBoundingSphere(HBObject* object, bool recursive, ZDRSphere* sphere)
 {
     auto node = static_cast<ZDRNode*>(object);
-    bool found = node->geometry && ZDRGetBoundingSphere(node->geometry, recursive, sphere)
-        && !isEmpty(node->geometry);
+    bool found = node->geometry && ZDRGetBoundingSphere(node->geometry, recursive, sphere);
     if (!found)
         *sphere = {{}, -1};
     for (ZDRNode* child = recursive ? node->firstChild.get() : nullptr; child;

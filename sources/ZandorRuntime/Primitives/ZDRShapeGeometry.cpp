@@ -1,4 +1,5 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Primitives/ZDRShape.h"
 #include "ZandorRuntime/Primitives/ZDRShapeGeometryInternal.h"
 
@@ -39,14 +40,14 @@ bool ZDRShapeGeometryGetBoundingBox(ZDRShapeGeometry* geometry, const ZDRTextPar
     ZDRVector3* minimum, ZDRVector3* maximum)
 {
     auto mesh = ZDRShapeGeometryMeshForBoundingBox(geometry, parameters);
-    return mesh && ZDRGetBoundingBox(mesh, false, minimum, maximum);
+    return mesh && ZDRMeshHasPositions(mesh) && ZDRGetBoundingBox(mesh, false, minimum, maximum);
 }
 
 bool ZDRShapeGeometryGetBoundingSphere(
     ZDRShapeGeometry* geometry, const ZDRTextParameters& parameters, ZDRSphere* sphere)
 {
     auto mesh = ZDRShapeGeometryMeshForBoundingBox(geometry, parameters);
-    return mesh && ZDRGetBoundingSphere(mesh, false, sphere);
+    return mesh && ZDRMeshHasPositions(mesh) && ZDRGetBoundingSphere(mesh, false, sphere);
 }
 
 // The type

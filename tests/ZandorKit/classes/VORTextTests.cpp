@@ -35,6 +35,30 @@ TEST(VORText, BeginsWithPlainSettings)
     EXPECT_EQ(VORText::textWithString("A"_hb, -2)->extrusionDepth(), 0);
 }
 
+// Far from the rest, an empty one doesn't count among what there is.
+TEST(VORText, HasNoBoxWithoutLetters)
+{
+    auto sphere = VORNode::nodeWithGeometry(VORSphere::sphereWithRadius(1));
+    for (HBRef<VORGeometry> empty :
+        {HBRef<VORGeometry>(VORText::text()), HBRef<VORGeometry>(VORShape::shape()),
+            VORGeometry::geometry()}) {
+        EXPECT_FALSE(empty->getBoundingBoxMin(nullptr, nullptr));
+        EXPECT_FALSE(empty->getBoundingSphereCenter(nullptr, nullptr));
+        auto node = VORNode::nodeWithGeometry(empty);
+        node->setPosition({100, 0, 0});
+        sphere->addChildNode(node);
+    }
+    VORTransaction::flush();
+    VORVector3 low, high;
+    for (const auto& node : {sphere, sphere->presentationNode()}) {
+        ASSERT_TRUE(node->getBoundingBoxMin(&low, &high));
+        EXPECT_EQ(high, (VORVector3{1, 1, 1}));
+        double radius;
+        ASSERT_TRUE(node->getBoundingSphereCenter(&low, &radius));
+        EXPECT_EQ(radius, 1);
+    }
+}
+
 TEST(VORText, IsMeasuredBeforeItIsDrawn)
 {
     auto text = VORText::textWithString("AB"_hb, 5);
