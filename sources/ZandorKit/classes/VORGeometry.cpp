@@ -108,15 +108,20 @@ HBRef<VORGeometry> VORGeometry::presentationGeometry() const
     return HBCast<VORGeometry>(presentationInstance());
 }
 
-HBRef<HBString> VORGeometry::description() const
+std::string VORGeometry::geometryDescription() const
 {
-    std::string text = HBFormat("<%s: %p", objectClass()->name, this);
+    std::string text = HBFormat("%s: %p", objectClass()->name, this);
     if (auto name = this->name(); name && !name->isEmpty())
         text += HBFormat(" '%@'", name);
     int64_t count = geometryElementCount();
     if (count > 1)
         text += HBFormat(" | %d elements", count);
-    return HBStringCreate(text + ">");
+    return text;
+}
+
+HBRef<HBString> VORGeometry::description() const
+{
+    return HBStringCreateWithFormat("<%s>", geometryDescription());
 }
 
 void VORGeometry::syncPeerModel()

@@ -109,6 +109,7 @@ protected:
     HBRef<VORObject> createCopy() const override;
     void copyTo(VORAnimatable* copy) const override;
     void syncPeerModel() override;
+    std::string geometryDescription() const; // what all descriptions begin with
 
 private:
     std::vector<HBRef<VORMaterial>>& materialList() const;

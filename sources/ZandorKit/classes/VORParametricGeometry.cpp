@@ -173,7 +173,7 @@ bool VORParametricGeometry::getBoundingSphereCenter(VORVector3* center, double* 
 // Says the sizes, but neither how far it is swept nor the corners of a plane.
 HBRef<HBString> VORParametricGeometry::description() const
 {
-    std::string text = HBFormat("<%@ |", VORGeometry::description());
+    std::string text = HBFormat("<%s |", geometryDescription());
     const auto* kind = HBCast<ZDRParametricGeometry>(coreObject())->kind;
     for (auto [parameter, unused] : kind->parameters) {
         bool isPlaneCorner =

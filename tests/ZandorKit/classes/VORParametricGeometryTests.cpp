@@ -1,3 +1,4 @@
+#include "Host/Base/HBFormat.h"
 #include "ZandorKit/Vorlane.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
@@ -48,6 +49,10 @@ TEST(VORParametricGeometry, SaysItsSizes)
     EXPECT_EQ(text(VORPlane::planeWithWidth(2, 3)), "| width=2.000 height=3.000>");
     EXPECT_EQ(text(VORCapsule::capsuleWithCapRadius(0.25, 1)), "| capRadius=0.250 height=1.000>");
     EXPECT_EQ(text(VORTorus::torusWithRingRadius(2, 1)), "| ringRadius=2.000 pipeRadius=1.000>");
+    auto ball = VORSphere::sphereWithRadius(2);
+    ball->setName("ball"_hb);
+    EXPECT_EQ(ball->description()->text(),
+        HBFormat("<VORSphere: %p 'ball' | radius=2.000>", ball.get()));
 }
 
 TEST(VORSphere, IsGeodesicOrHalfOrNeither)
