@@ -73,7 +73,7 @@ static bool zip(HBMutableDictionary* envelope, const HBDictionary* body,
     HBRef<HBError> error;
     auto data = HBPropertyListCreateData(body, &error);
     if (!data) {
-        ZDRLogErr("can't serialize plist :%@", error);
+        ZDRLogErr("can't serize plist :%@", error);
         fail(block, 0.8f, "Could not get the data for the serialized property list"_hb);
         return false;
     }

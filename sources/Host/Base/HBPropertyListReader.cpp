@@ -208,6 +208,11 @@ HBRef<HBObject> Reader::readText(uint8_t kind, uint64_t at, uint64_t length)
             at += 2;
         }
         text = HBStringCreateWithUTF16(units);
+        if (!text) { // cut within an emoji, as some programs do; U+FFFD stands for the rest of it
+            auto repaired = HBMutableStringCreate();
+            repaired->appendUnits(units);
+            text = HBStringCreateCopy(repaired);
+        }
     }
     return text ? std::move(text) : HBRef<HBString>(fail("a text is not valid"));
 }

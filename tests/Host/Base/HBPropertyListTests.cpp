@@ -11,6 +11,8 @@
 
 #include <cmath>
 
+using std::string_literals::operator""s;
+
 static std::string bytesOf(std::string_view hex)
 {
     std::string bytes;
@@ -80,6 +82,19 @@ TEST(HBPropertyList, SurvivesAnyByteThatIsWrongOrMissing)
             }
         }
     }
+}
+
+// As programs leave it that cut a name after so many units.
+TEST(HBPropertyList, ReadsTextsThatEndWithinAnEmoji)
+{
+    std::string bytes = write(HBArrayCreate({"name"_hb, "a😀"_hb}));
+    size_t emoji = bytes.find("\xD8\x3D\xDE\x00"s);
+    ASSERT_NE(emoji, std::string::npos);
+    bytes.replace(emoji, 4, "\xD8\x3D\0b"s);
+    auto list = HBCast<HBArray>(read(bytes));
+    ASSERT_TRUE(list);
+    EXPECT_TRUE(list->at<HBString>(0)->equals("name"));
+    EXPECT_TRUE(list->at<HBString>(1)->equals("a\uFFFDb"));
 }
 
 // Numbers of each kind and length stay what they are; texts, data and arrays on both sides of the
