@@ -499,6 +499,11 @@ TEST_P(DrawingScenes, RunPassesOnceAfterThoseThatFeedThem)
         expectNear(renderer.at(32, 32), {128, 0, 0, 255}, "the plane");
         EXPECT_EQ(pictureCount, i);
     }
+    EXPECT_EQ(HBFormat("%@", graph), R"(<ZDRFXRenderGraph>
+scene 64x64
+group 64x64, color-0 = color-0 of scene
+    half, color-0 = color-0 of group
+copy, color-0 = color-0 of group, color-1 = color-0 of scene)");
 }
 
 TEST_P(DrawingScenes, DrawLargerAndShrinkForSmoothEdges)

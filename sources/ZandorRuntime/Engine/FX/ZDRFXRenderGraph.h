@@ -7,7 +7,8 @@ struct ZDRFXRenderPass;
 
 extern HBClass kZDRFXRenderGraphContextClass;
 
-// The passes of a frame, from the last ones backwards: each knows which passes feed it.
+// The passes of a frame, from the last ones backwards: each knows which passes feed it. Its
+// description (%@) lists them in the order in which they run.
 struct ZDRFXRenderGraph : HBObject {
     static constexpr HBClass& kClass = kZDRFXRenderGraphContextClass;
 

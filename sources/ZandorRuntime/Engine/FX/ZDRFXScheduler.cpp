@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderGraph.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderPassSlot.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassAccumInternal.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassCopy.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassNodeTree.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
@@ -417,9 +418,6 @@ bool ZDRFXGetEnableJittering(ZDREngineContext* context)
     return pass && ZDRFXRenderPassGetEnable(pass);
 }
 
-static HBString* const kPlainFramebuffer = "fbo_cache"_hb;
-static HBString* const kPlainMultisampleFramebuffer = "fbo_ms_cache"_hb;
-
 static bool hasSizeOfViewport(const ZDRFXContext* context, ZDRFramebuffer* framebuffer)
 {
     return framebuffer && ZDRFramebufferGetFBO(framebuffer)
@@ -431,25 +429,21 @@ static bool hasSizeOfViewport(const ZDRFXContext* context, ZDRFramebuffer* frame
 // switching back is cheap.
 static void exchangeFramebuffers(ZDREngineContext* context, ZDRFXRenderPass* producer)
 {
-    ZDRFXRenderPass* pass = accumulationPass(context);
+    auto pass = static_cast<ZDRFXRenderPassAccum*>(accumulationPass(context));
     if (!ZDRFXRenderPassGetEnable(pass)) {
         if (producer->framebuffer) {
-            ZDRFXRenderPassSetInput(pass, kPlainFramebuffer, producer->framebuffer);
-            ZDRFXRenderPassSetInput(
-                pass, kPlainMultisampleFramebuffer, producer->multisampleFramebuffer);
-            producer->framebuffer = producer->multisampleFramebuffer = nullptr;
+            pass->parkedFramebuffer = std::move(producer->framebuffer);
+            pass->parkedMultisampleFramebuffer = std::move(producer->multisampleFramebuffer);
         }
         return;
     }
-    auto plain = HBCast<ZDRFramebuffer>(ZDRFXRenderPassGetInput(pass, kPlainFramebuffer));
-    auto multisample =
-        HBCast<ZDRFramebuffer>(ZDRFXRenderPassGetInput(pass, kPlainMultisampleFramebuffer));
-    bool isUsable = hasSizeOfViewport(context->fxContext, plain)
-        && (multisample ? hasSizeOfViewport(context->fxContext, multisample)
-                        : ZDRFXRenderPassGetSampleCount(pass) <= 1);
+    bool isUsable = hasSizeOfViewport(context->fxContext, pass->parkedFramebuffer)
+        && (pass->parkedMultisampleFramebuffer
+                ? hasSizeOfViewport(context->fxContext, pass->parkedMultisampleFramebuffer)
+                : ZDRFXRenderPassGetSampleCount(pass) <= 1);
     if (isUsable) {
-        producer->framebuffer = plain;
-        producer->multisampleFramebuffer = multisample;
+        producer->framebuffer = std::move(pass->parkedFramebuffer);
+        producer->multisampleFramebuffer = std::move(pass->parkedMultisampleFramebuffer);
     } else {
         ZDRFXJitteringCleanupFBOCache(pass, context);
         producer->hasFramebuffers = false;

@@ -1,6 +1,7 @@
 #include "Host/Base/HBNumber.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassAccumInternal.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassCopy.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
@@ -9,14 +10,6 @@
 
 #include <algorithm>
 #include <epoxy/gl.h>
-
-// Frames of a still picture are added up in one buffer, by blending, and what is shown is their
-// mean. What the pass works with is kept in its inputs.
-static constexpr HBString* kMultiplyStep = "multiplyStep"_hb;
-static constexpr HBString* kSimpleCopy = "simpleCopy"_hb;
-static constexpr HBString* kBuffer = "framebufferA"_hb;
-// Those of the plain picture, while the producer draws shifted ones.
-static constexpr HBString* kCaches[] = {"fbo_cache"_hb, "fbo_ms_cache"_hb};
 
 static HBRef<ZDRFXRenderPass> makeStep(ZDREngineContext* context, HBString* programName)
 {
@@ -28,29 +21,29 @@ static HBRef<ZDRFXRenderPass> makeStep(ZDREngineContext* context, HBString* prog
 
 static void setup(ZDRFXRenderPass* pass, ZDREngineContext* context)
 {
-    ZDRFXRenderPassSetInput(pass, kMultiplyStep, makeStep(context, "MultTexture2D_float"_hb).get());
-    ZDRFXRenderPassSetInput(pass, kSimpleCopy, makeStep(context, nullptr).get());
+    auto accum = static_cast<ZDRFXRenderPassAccum*>(pass);
+    accum->copy = makeStep(context, nullptr);
+    accum->multiply = makeStep(context, "MultTexture2D_float"_hb);
 }
 
-static void deleteFramebuffers(
-    ZDRFXRenderPass* pass, ZDREngineContext* context, std::initializer_list<HBString*> keys)
+static void deleteFramebuffer(HBRef<ZDRFramebuffer>& framebuffer, ZDREngineContext* context)
 {
-    for (HBString* key : keys) {
-        if (auto framebuffer = HBCast<ZDRFramebuffer>(ZDRFXRenderPassGetInput(pass, key)))
-            ZDRRendererContextDeleteFramebuffer(
-                ZDREngineContextGetRendererContext(context), framebuffer);
-        ZDRFXRenderPassSetInput(pass, key, nullptr);
-    }
+    if (framebuffer)
+        ZDRRendererContextDeleteFramebuffer(
+            ZDREngineContextGetRendererContext(context), framebuffer);
+    framebuffer = nullptr;
 }
 
 void ZDRFXJitteringCleanupFBOCache(ZDRFXRenderPass* pass, ZDREngineContext* context)
 {
-    deleteFramebuffers(pass, context, {kCaches[0], kCaches[1]});
+    auto accum = static_cast<ZDRFXRenderPassAccum*>(pass);
+    deleteFramebuffer(accum->parkedFramebuffer, context);
+    deleteFramebuffer(accum->parkedMultisampleFramebuffer, context);
 }
 
 static void cleanup(ZDRFXRenderPass* pass, ZDREngineContext* context)
 {
-    deleteFramebuffers(pass, context, {kBuffer});
+    deleteFramebuffer(static_cast<ZDRFXRenderPassAccum*>(pass)->sum, context);
     ZDRFXJitteringCleanupFBOCache(pass, context);
 }
 
@@ -75,19 +68,13 @@ static HBRef<ZDRFramebuffer> makeBuffer(ZDREngineContext* context, const ZDRVect
 static void reshape(ZDRFXRenderPass* pass, ZDREngineContext* context, const ZDRVector2& size)
 {
     cleanup(pass, context);
-    ZDRFXRenderPassSetInput(pass, kBuffer, makeBuffer(context, size).get());
+    static_cast<ZDRFXRenderPassAccum*>(pass)->sum = makeBuffer(context, size);
 }
 
-static ZDRFramebuffer* bufferOf(const ZDRFXRenderPass* pass)
+static ZDRTexture* sumOf(const ZDRFXRenderPassAccum* pass)
 {
-    return HBCast<ZDRFramebuffer>(ZDRFXRenderPassGetInput(pass, kBuffer));
-}
-
-static ZDRTexture* sumOf(const ZDRFXRenderPass* pass)
-{
-    ZDRFramebuffer* framebuffer = bufferOf(pass);
-    return framebuffer ? ZDRFramebufferGetTextureWithSlot(framebuffer, kZDRFramebufferColorSlot0Key)
-                       : nullptr;
+    return pass->sum ? ZDRFramebufferGetTextureWithSlot(pass->sum, kZDRFramebufferColorSlot0Key)
+                     : nullptr;
 }
 
 static void runStep(
@@ -97,40 +84,36 @@ static void runStep(
     ZDRFXRenderPassExecute(step, context, time);
 }
 
-static ZDRFXRenderPass* stepOf(const ZDRFXRenderPass* pass, const HBString* key)
-{
-    return static_cast<ZDRFXRenderPass*>(ZDRFXRenderPassGetInput(pass, key));
-}
-
 // False, after an error log, when there is no sum.
-static bool drawMean(ZDRFXRenderPass* pass, ZDREngineContext* context, int frameCount, double time)
+static bool drawMean(
+    const ZDRFXRenderPassAccum* pass, ZDREngineContext* context, int frameCount, double time)
 {
     ZDRTexture* sum = sumOf(pass);
     if (!sum) {
         ZDRLogErr("error in pass accum execute - no target input");
         return false;
     }
-    ZDRFXRenderPass* multiply = stepOf(pass, kMultiplyStep);
-    ZDRFXRenderPassSetInput(multiply, kZDRFXRenderPassCombineFactor,
+    ZDRFXRenderPassSetInput(pass->multiply, kZDRFXRenderPassCombineFactor,
         HBNumberCreate(1.0f / float(std::max(frameCount, 1))).get());
-    runStep(multiply, context, sum, time);
+    runStep(pass->multiply, context, sum, time);
     return true;
 }
 
 static bool execute(ZDRFXRenderPass* pass, ZDREngineContext* context, double time)
 {
+    auto accum = static_cast<ZDRFXRenderPassAccum*>(pass);
     int frameCount = ZDREngineContextGetFXContext(context)->jitterIteration + 1;
     HBObject* picture = ZDRFXRenderPassGetInput(pass, kZDRFramebufferColorSlot0Key);
     if (!picture) {
         ZDRLogErr("error in pass accum execute - no color input");
         return false;
     }
-    if (!sumOf(pass)) {
+    if (!sumOf(accum)) {
         ZDRLogErr("error in pass accum execute - no target input");
         return false;
     }
     ZDRRendererContext* rendererContext = ZDREngineContextGetRendererContext(context);
-    ZDRRendererContextBindFramebuffer(rendererContext, bufferOf(pass));
+    ZDRRendererContextBindFramebuffer(rendererContext, accum->sum);
     GLboolean blends = glIsEnabled(GL_BLEND);
     GLint factors[4];
     const GLenum names[] = {
@@ -139,13 +122,13 @@ static bool execute(ZDRFXRenderPass* pass, ZDREngineContext* context, double tim
         glGetIntegerv(names[i], &factors[i]);
     glBlendFunc(GL_ONE, GL_ONE);
     (frameCount == 1 ? glDisable : glEnable)(GL_BLEND);
-    runStep(stepOf(pass, kSimpleCopy), context, picture, time);
+    runStep(accum->copy, context, picture, time);
     glBlendFuncSeparate(
         GLenum(factors[0]), GLenum(factors[1]), GLenum(factors[2]), GLenum(factors[3]));
     (blends ? glEnable : glDisable)(GL_BLEND);
     ZDRRendererContextUnbindFramebuffer(rendererContext);
     return HBIsTrue(ZDRFXRenderPassGetInput(pass, kZDRFXJitteringSkipUpdateOutput))
-        || drawMean(pass, context, frameCount, time);
+        || drawMean(accum, context, frameCount, time);
 }
 
 void ZDRFXRenderAccumPassUpdateFramebuffer(ZDRFXRenderPass* pass, ZDREngineContext* context)
@@ -153,7 +136,8 @@ void ZDRFXRenderAccumPassUpdateFramebuffer(ZDRFXRenderPass* pass, ZDREngineConte
     // No other mesh has been drawn since the last frame, whose bindings have gone.
     ZDRRendererContextBindReset(
         ZDREngineContextGetRendererContext(context), ZDREngineContextGetResourceManager(context));
-    drawMean(pass, context, ZDREngineContextGetFXContext(context)->jitterIteration, 0);
+    drawMean(static_cast<ZDRFXRenderPassAccum*>(pass), context,
+        ZDREngineContextGetFXContext(context)->jitterIteration, 0);
 }
 
 static HBRef<HBArray> copyRequiredOutputTargetSlots(ZDRFXRenderPass*)
@@ -171,5 +155,8 @@ static constexpr ZDRFXRenderPassCallbacks kZDRFXRenderPassAccumCallbacks{
 
 HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateAccumPass(ZDRFXRenderGraph*)
 {
-    return ZDRFXRenderPassCreateWithName("Accum"_hb, &kZDRFXRenderPassAccumCallbacks);
+    auto pass = HBCreate<ZDRFXRenderPassAccum>();
+    pass->name = "Accum"_hb;
+    pass->callbacks = kZDRFXRenderPassAccumCallbacks;
+    return pass;
 }
