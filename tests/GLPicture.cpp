@@ -4,6 +4,7 @@
 #include "Host/Graphics/HGImageSource.h"
 #include "Host/Graphics/HGImageWriter.h"
 #include "StoredFiles.h"
+#include "TemporaryFolder.h"
 
 #include <algorithm>
 #include <epoxy/gl.h>
@@ -105,18 +106,41 @@ static Difference compare(const HGImage* actual, const HGImage* expected, int32_
     return difference;
 }
 
-void expectPicture(const HBRef<HGImage>& picture, const char* name, int32_t tolerance)
+static HBRef<HGImage> readPicture(const std::string& path)
+{
+    auto data = HBFileRead(path);
+    auto source = data ? HGImageSourceCreateWithData(data) : nullptr;
+    return source ? HGImageSourceCreateImage(source) : nullptr;
+}
+
+static void expectPicture(const HBRef<HGImage>& picture, const std::string& name, int32_t tolerance,
+    int64_t allowedPixels)
 {
     ASSERT_TRUE(picture);
-    auto data = HBFileRead(storedFile(name));
-    auto source = data ? HGImageSourceCreateWithData(data) : nullptr;
-    auto expected = source ? HGImageSourceCreateImage(source) : nullptr;
+    auto expected = readPicture(storedFile(name));
     Difference difference = compare(picture, expected, tolerance);
-    if (expected && !difference.pixels)
+    if (expected && difference.pixels <= allowedPixels)
         return;
     auto actualPath = write(picture, fileNameOfTest() + ".png");
     auto differencePath = write(difference.picture, fileNameOfTest() + "-difference.png");
     ADD_FAILURE() << (expected ? "The picture is not that of " : "There is no picture ") << name
                   << ": " << difference.pixels << " pixels differ, by " << difference.largest
                   << " at most.\n  " << actualPath << "\n  " << differencePath;
+}
+
+void expectPicture(const HBRef<HGImage>& picture, const char* name, int32_t tolerance)
+{
+    expectPicture(picture, name, tolerance, 0);
+}
+
+void expectExample(int (*example)(), const std::string& name)
+{
+    TemporaryFolder folder;
+    auto here = std::filesystem::current_path();
+    std::filesystem::current_path(folder.path);
+    int result = example();
+    std::filesystem::current_path(here);
+    ASSERT_EQ(result, 0);
+    // Drivers place a few edges in their own way.
+    expectPicture(readPicture(folder / name), "../examples/" + name, 3, 16);
 }

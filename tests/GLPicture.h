@@ -3,6 +3,7 @@
 #include "Host/Graphics/HGImage.h"
 
 #include <cstdint>
+#include <string>
 
 // Off-screen memory that a test draws into: colour, depth and stencil, at most 256 pixels a side.
 // Bound, with its viewport, from its making on; the GL context stays locked meanwhile.
@@ -27,3 +28,11 @@ private:
 // `tolerance`. On failure the picture and where it differs are written to `pictures` in the build
 // folder. A new stored picture is drawn by another road or looked at by a person, then copied.
 void expectPicture(const HBRef<HGImage>& picture, const char* name, int32_t tolerance = 2);
+
+// Runs an example, which saves a picture of that name, and compares it with the one in `examples`:
+//
+//   #define main drawPlanet
+//   #include "../../../examples/Planet.cpp"
+//   #undef main
+//   TEST(Planet, LooksAsItsPictureSays) { expectExample(drawPlanet, "planet.png"); }
+void expectExample(int (*example)(), const std::string& name);
