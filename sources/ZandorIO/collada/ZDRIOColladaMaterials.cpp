@@ -86,12 +86,38 @@ static void makeOpaque(ZDRMaterial* material)
         ZDREffectCommonProfileSetFloatProperty(profile, kZDREffectPropertyTransparency, 1);
 }
 
+static bool isClear(const ZDRMaterial* material)
+{
+    const ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(material);
+    return profile->transparency == 0 && profile->transparencyMode == kZDRTransparencyModeAOne;
+}
+
+// Where most materials are as clear as air, the tool has written how much light they let through.
+// Those at 1 may have no number in the document.
+static void turnTransparencyOver(const ZDRIOColladaImport& import)
+{
+    size_t clearCount = 0;
+    for (const auto& [effect, materials] : import.materials)
+        clearCount += std::ranges::all_of(materials, isClear);
+    if (2 * clearCount <= import.materials.size())
+        return;
+    for (const auto& [effect, materials] : import.materials) {
+        for (auto material : materials) {
+            ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(material);
+            if (profile->transparencyMode == kZDRTransparencyModeAOne && profile->transparency < 1)
+                ZDREffectCommonProfileSetFloatProperty(
+                    profile, kZDREffectPropertyTransparency, 1 - profile->transparency);
+        }
+    }
+}
+
 void ZDRIO_COLLADA_ShowMaterials(const ZDRIOColladaImport& import)
 {
     auto hasSeenOnes = [](const auto& entry) { return std::ranges::any_of(entry.second, isSeen); };
-    if (import.isOn(kZDRIOSceneSourceWasExportedByVorlane)
-        || std::ranges::any_of(import.materials, hasSeenOnes))
+    if (import.isOn(kZDRIOSceneSourceWasExportedByVorlane))
         return;
+    if (std::ranges::any_of(import.materials, hasSeenOnes))
+        return turnTransparencyOver(import);
     for (auto& [effect, materials] : import.materials)
         std::ranges::for_each(materials, makeOpaque);
 }

@@ -83,6 +83,16 @@ static double parseWithManyPoints(const char* text, const char* end)
     return value;
 }
 
+// Some exporters write "0,5" where that is the custom. "1, 2" remain two numbers.
+static double parseWithComma(const char* text, const char* comma, const char* end)
+{
+    std::string digits(text, std::find_if(text, end, [](char c) { return uint8_t(c) <= ' '; }));
+    digits[size_t(comma - text)] = '.';
+    double value = 0;
+    std::from_chars(digits.data(), digits.data() + digits.size(), value);
+    return value;
+}
+
 static const char* parseReal(const char* text, const char* end, double* value)
 {
     bool isNegative = text != end && *text == '-';
@@ -98,6 +108,8 @@ static const char* parseReal(const char* text, const char* end, double* value)
         *value = parseExtreme(text, stop);
     if (stop != end && *stop == '.')
         *value = parseWithManyPoints(text, end);
+    if (stop != end && *stop == ',' && std::all_of(text, stop, [](char c) { return c != '.'; }))
+        *value = parseWithComma(text, stop, end);
     if (isNegative)
         *value = -*value;
     return stop;

@@ -28,12 +28,12 @@ TEST(ZDRIOColladaDocuments, NumbersAreReadInAnyLocale)
     GermanLocale locale;
     Documents documents;
     auto root = openText(documents,
-        inLibrary(
-            "<float_array id=\"f\" count=\"7\">+2 .5 5. 1E+2 12abc -INF 1.2.3</float_array>"));
+        inLibrary("<float_array id=\"f\" count=\"10\">+2 .5 5. 1E+2 12abc -INF 1.2.3 -34,5e1 1, 2"
+                  "</float_array>"));
     ASSERT_TRUE(root);
     auto source = documents.dae().getDatabase()->typeLookup<domSource>().at(0);
     const auto& values = source->getFloat_array()->getValue();
-    const double expected[] = {2, 0.5, 5, 100, 12, -INFINITY, 12.3};
+    const double expected[] = {2, 0.5, 5, 100, 12, -INFINITY, 12.3, -345, 1, 2};
     ASSERT_EQ(values.getCount(), std::size(expected));
     for (size_t i = 0; i < std::size(expected); i++)
         EXPECT_EQ(values[i], expected[i]) << i;

@@ -99,13 +99,19 @@ TEST(ZDRIOColladaMaterials, TellShininessFromExponents)
     }
 }
 
+static std::string makeOtherMaterial(const std::string& name, const std::string& slots)
+{
+    return "<library_effects><effect id=\"e" + name
+        + "\"><profile_COMMON><technique sid=\"t\"><lambert>" + slots
+        + "</lambert></technique></profile_COMMON></effect></library_effects><library_materials>"
+          "<material id=\"m"
+        + name + "\"><instance_effect url=\"#e" + name + "\"/></material></library_materials>";
+}
+
 // Some tools write their opaque materials like this, others mean it.
 TEST(ZDRIOColladaMaterials, AreOpaqueWhereNoneCouldBeSeen)
 {
-    const std::string other = "<library_effects><effect id=\"e2\"><profile_COMMON><technique "
-                              "sid=\"t\"><lambert/></technique></profile_COMMON></effect>"
-                              "</library_effects><library_materials><material id=\"m2\">"
-                              "<instance_effect url=\"#e2\"/></material></library_materials>";
+    const std::string other = makeOtherMaterial("2", "");
     const std::string clear = "<transparent opaque=\"A_ONE\"><color>1 1 1 1</color></transparent>"
                               "<transparency><float>0</float></transparency>";
     const std::tuple<std::string, std::string, float, float> cases[] = {
@@ -113,6 +119,9 @@ TEST(ZDRIOColladaMaterials, AreOpaqueWhereNoneCouldBeSeen)
         {"<diffuse><color>1 0 0 0</color></diffuse>", other, 0, 1},
         {clear, "", 1, 1},
         {clear, other, 1, 0},
+        {clear, other + makeOtherMaterial("3", clear), 1, 1},
+        {"<transparency><float>0.25</float></transparency>",
+            makeOtherMaterial("2", clear) + makeOtherMaterial("3", clear), 1, 0.75},
     };
     for (const auto& [slots, libraries, alpha, transparency] : cases) {
         auto loaded = loadText(makeDocument({.slots = slots}, libraries));
