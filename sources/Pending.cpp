@@ -3,6 +3,7 @@
 
 #include "ZandorIO/Core/ZDRIOImport.h"
 #include "ZandorIO/Core/ZDRIOLog.h"
+#include "ZandorKit/classes/VORExportOperation.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
@@ -76,8 +77,8 @@ HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateNodeHFFilterPass(ZDRFXRenderGraph*, 
 
 // Documents
 
-bool ZDRIO_COLLADA_WriteScene(ZDRScene*, HBURL*, ZDRLibrary*, HBDictionary*, HBObject*,
-    const ZDRSceneExportProgressBlock& block)
+bool ZDRIO_COLLADA_WriteScene(ZDRScene*, HBURL*, ZDRLibrary*, HBDictionary*,
+    ZDRSceneExportDelegate*, const ZDRSceneExportProgressBlock& block)
 {
     bool stop = false;
     auto reason = "COLLADA documents cannot be written yet"_hb;
@@ -86,7 +87,38 @@ bool ZDRIO_COLLADA_WriteScene(ZDRScene*, HBURL*, ZDRLibrary*, HBDictionary*, HBO
         block(0, ZDRErrorCreate(0, reason, nullptr).get(), &stop);
     return false;
 }
-HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage*, HBURL*, HBObject*)
+
+// Exports
+
+struct PendingExport : VORExportOperation {
+    using VORExportOperation::VORExportOperation;
+
+    bool run(HBRef<HBError>* error) override
+    {
+        auto reason = "Scenes cannot be exported like this yet"_hb;
+        *error = ZDRErrorCreate(0, reason, nullptr);
+        return false;
+    }
+};
+
+static HBRef<VORExportOperation> makePendingExport(const HBRef<VORScene>& scene,
+    const HBRef<HBURL>& url, const ZDRVector2& size, const HBRef<HBDictionary>& attributes,
+    const HBRef<VORExportOperationDelegate>& delegate, void* userInfo)
 {
-    return nullptr;
+    auto operation = HBCreate<PendingExport>(scene, attributes, url, size);
+    operation->setDelegate(delegate);
+    operation->setUserInfo(userInfo);
+    return operation;
+}
+HBRef<VORExportOperation> VORScene::exportAsMovieOperationWithDestinationURL(
+    const HBRef<HBURL>& url, const ZDRVector2& size, const HBRef<HBDictionary>& attributes,
+    const HBRef<VORExportOperationDelegate>& delegate, void* userInfo)
+{
+    return makePendingExport(this, url, size, attributes, delegate, userInfo);
+}
+HBRef<VORExportOperation> VORScene::exportAsWebGLOperationWithDestinationURL(
+    const HBRef<HBURL>& url, const ZDRVector2& size, const HBRef<HBDictionary>& attributes,
+    const HBRef<VORExportOperationDelegate>& delegate, void* userInfo)
+{
+    return makePendingExport(this, url, size, attributes, delegate, userInfo);
 }

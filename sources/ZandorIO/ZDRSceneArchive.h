@@ -2,6 +2,8 @@
 
 #include "ZandorIO/ZDRSceneSource.h"
 
+struct ZDRSceneExportDelegate;
+
 // The framework's own scene format, "zdr": a binary property list.
 //   "version", "readerMinimumRequiredVersion"   texts
 //   "zipped"                                    boolean; when true, the rest lies in "zippedData"
@@ -35,5 +37,5 @@ HBRef<HBDictionary> ZDRCreatePropertyListFromScene(ZDRScene* scene, ZDRLibrary* 
 
 // Saves the scene, whose lock the caller holds. The delegate may be null. A save that fails leaves
 // the old file as it was.
-bool ZDRIOWriteSceneToURL(HBURL* url, ZDRScene* scene, HBDictionary* options, HBObject* delegate,
-    const ZDRSceneExportProgressBlock& block = {});
+bool ZDRIOWriteSceneToURL(HBURL* url, ZDRScene* scene, HBDictionary* options,
+    ZDRSceneExportDelegate* delegate, const ZDRSceneExportProgressBlock& block = {});

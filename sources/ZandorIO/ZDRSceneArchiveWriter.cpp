@@ -166,7 +166,7 @@ static void addEntriesOfSource(ZDRLibrary* library, ZDRLibrary* input, HBDiction
 }
 
 static HBRef<HBMutableDictionary> createWorkingOptions(
-    HBURL* url, const HBDictionary* given, HBObject* delegate)
+    HBURL* url, const HBDictionary* given, ZDRSceneExportDelegate* delegate)
 {
     auto options = given ? HBDictionaryCreateMutableCopy(given) : HBMutableDictionaryCreate();
     options->setIfAbsent(
@@ -180,8 +180,8 @@ static HBRef<HBMutableDictionary> createWorkingOptions(
     return options;
 }
 
-bool ZDRIOWriteSceneToURL(HBURL* url, ZDRScene* scene, HBDictionary* options, HBObject* delegate,
-    const ZDRSceneExportProgressBlock& block)
+bool ZDRIOWriteSceneToURL(HBURL* url, ZDRScene* scene, HBDictionary* options,
+    ZDRSceneExportDelegate* delegate, const ZDRSceneExportProgressBlock& block)
 {
     assert(scene->mutex.isHeld());
     std::list<ZDRModelValueScope> modelValues;

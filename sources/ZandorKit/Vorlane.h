@@ -23,6 +23,7 @@
 #include "ZandorKit/classes/VORConstraint.h"
 #include "ZandorKit/classes/VORCylinder.h"
 #include "ZandorKit/classes/VOREdgeAntialiasingOptions.h"
+#include "ZandorKit/classes/VORExportOperation.h"
 #include "ZandorKit/classes/VORFloor.h"
 #include "ZandorKit/classes/VORGeometry.h"
 #include "ZandorKit/classes/VORHitTestResult.h"
@@ -50,3 +51,4 @@
 #include "ZandorKit/materials/VORMaterialAttachment.h"
 #include "ZandorKit/materials/VORProceduralContents.h"
 #include "ZandorKit/utils/VORImageConversions.h"
+#include "ZandorRuntime/Core/ZDRImageLoading.h"

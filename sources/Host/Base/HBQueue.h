@@ -58,7 +58,7 @@ private:
 // Work that runs once on a queue's thread. Derived types override main().
 struct HBOperation : HBObject {
     static constexpr HBClass& kClass = kHBOperationClass;
-    void cancel() { cancelled = true; }
+    virtual void cancel() { cancelled = true; }
     bool isCancelled() const { return cancelled; }
     virtual void main() { }
 

@@ -2,6 +2,8 @@
 
 #include "ZandorIO/ZDRSceneSource.h"
 
+struct ZDRSceneExportDelegate;
+
 // The readers and writers of other documents than the scene archive, and what every load ends with.
 
 HBRef<ZDRScene> ZDRIO_COLLADA_LoadScene(HBURL* url, HBData* data, ZDRLibrary* library,
@@ -9,7 +11,8 @@ HBRef<ZDRScene> ZDRIO_COLLADA_LoadScene(HBURL* url, HBData* data, ZDRLibrary* li
 void ZDRIO_COLLADA_PerformConsistencyCheck(
     HBURL* url, HBData* data, const ZDRSceneSourceStatusBlock& block);
 bool ZDRIO_COLLADA_WriteScene(ZDRScene* scene, HBURL* url, ZDRLibrary* library,
-    HBDictionary* options, HBObject* delegate, const ZDRSceneExportProgressBlock& block);
+    HBDictionary* options, ZDRSceneExportDelegate* delegate,
+    const ZDRSceneExportProgressBlock& block);
 // False when a material has a program of its own, which such documents can't hold.
 bool ZDRIO_COLLADA_CanWriteSceneLossLess(ZDRLibrary* library);
 

@@ -7,9 +7,12 @@
 #include <functional>
 
 struct HBData;
+struct VORExportOperation;
+struct VORExportOperationDelegate;
 struct VORMaterialProperty;
 struct VORNode;
 struct ZDRLibrary;
+struct ZDRSceneExportDelegate;
 
 extern VORClass kVORSceneClass;
 
@@ -75,8 +78,22 @@ struct VORScene : VORAnimatable {
     // animations, and those on the system's clock are left out.
     bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options = nullptr);
     // The same in the format that the options name under VORSceneSourceFormat, by default COLLADA.
+    // The delegate (ZDRImageLoading.h) writes the pictures.
     bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options,
-        const HBRef<HBObject>& delegate, VORSceneExportProgressHandler progress = {});
+        const HBRef<ZDRSceneExportDelegate>& delegate, VORSceneExportProgressHandler progress = {});
+
+    // The same and more on a queue of the application: VORExportOperation.h. A movie shows the time
+    // from the scene's start to its end, in 30 pictures a second. A bundle is a folder that a
+    // browser draws.
+    HBRef<VORExportOperation> exportAsMovieOperationWithDestinationURL(const HBRef<HBURL>& url,
+        const ZDRVector2& size, const HBRef<HBDictionary>& attributes = nullptr,
+        const HBRef<VORExportOperationDelegate>& delegate = nullptr, void* userInfo = nullptr);
+    HBRef<VORExportOperation> exportAsCOLLADAOperationWithDestinationURL(const HBRef<HBURL>& url,
+        const HBRef<HBDictionary>& attributes = nullptr,
+        const HBRef<VORExportOperationDelegate>& delegate = nullptr, void* userInfo = nullptr);
+    HBRef<VORExportOperation> exportAsWebGLOperationWithDestinationURL(const HBRef<HBURL>& url,
+        const ZDRVector2& size, const HBRef<HBDictionary>& attributes = nullptr,
+        const HBRef<VORExportOperationDelegate>& delegate = nullptr, void* userInfo = nullptr);
 
     // For several reads of presentation objects in one state. Frames wait meanwhile.
     void lock() const;

@@ -78,7 +78,7 @@ bool VORScene::writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& op
 }
 
 bool VORScene::writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options,
-    const HBRef<HBObject>& delegate, VORSceneExportProgressHandler progress)
+    const HBRef<ZDRSceneExportDelegate>& delegate, VORSceneExportProgressHandler progress)
 {
     if (!url)
         return false;

@@ -52,7 +52,9 @@ static HBRef<HBString> copyPath(const HBURL* file, const HBDictionary* options)
 // False when there is no file to name.
 static bool writeReference(ZDRImage* image, HBMutableDictionary* list, const HBDictionary* options)
 {
-    if (HBObject* delegate = options ? options->get(kZDRIOSerializationExportDelegate) : nullptr) {
+    auto delegate =
+        options ? options->get<ZDRSceneExportDelegate>(kZDRIOSerializationExportDelegate) : nullptr;
+    if (delegate) {
         auto path = ZDRExportImageAndGetRelativePath(image, findDestination(options), delegate);
         if (path) {
             list->set(kPathKey, path);

@@ -19,10 +19,22 @@ HBRef<HGImageSource> ZDRCreateImageSourceWithURL(HBURL* url);
 // options. Null when it is nowhere or may not be read.
 HBRef<HBURL> ZDRIOCopyResolvedImageURL(HBURL* url, const HBDictionary* options);
 
-// Writes the picture beside the document, or lets the delegate do so. The way to the file from the
-// document, or null when nothing was written here.
+extern HBClass kZDRSceneExportDelegateClass;
+
+// Writes the pictures of a scene that is saved, in a place and form of its own.
+struct ZDRSceneExportDelegate : HBObject {
+    static constexpr HBClass& kClass = kZDRSceneExportDelegateClass;
+
+    // Answers the file that it has written, which the document names then. Null: what is done
+    // without a delegate. Called under the lock of the scene. A picture from memory has no URL.
+    virtual HBRef<HBURL> writeImage(const HBRef<HGImage>& picture, const HBRef<HBURL>& documentURL,
+        const HBRef<HBURL>& originalURL) = 0;
+};
+
+// Lets the delegate write the picture, or writes one without a URL beside the document. The way to
+// the file from the document, or null when nothing was written. The delegate may be null.
 HBRef<HBString> ZDRExportImageAndGetRelativePath(
-    ZDRImage* image, HBURL* documentURL, HBObject* delegate);
+    ZDRImage* image, HBURL* documentURL, ZDRSceneExportDelegate* delegate);
 
 // Stays the same for as long as no other file takes this one's place and nobody writes into it; 0
 // when it can't be examined. Takes a URL or a path.
