@@ -535,7 +535,7 @@ void Drawing::drawMesh()
     HBRef<ZDRNode> kept = hasDelegate ? node : nullptr;
     bool isGLSL = profile->kind == kZDREffectProfileGLSL;
     // Others than the engine's programs read the stack, and GL's own matrix.
-    if (isGLSL || hasDelegate || hasModifiers() || renderer->profile == kZDRProfileLegacy)
+    if (isGLSL || hasDelegate || hasModifiers())
         ZDRRendererContextSetMatrix4x4(
             renderer, kZDRTransformStackModel, ZDRNodeGetWorldMatrix(node));
     if (element->mesh)

@@ -104,11 +104,22 @@ static ZDRColor4 colorWithIntensity(const ZDREffectSlot* slot)
     }
 }
 
+// What the program doesn't ask for isn't even read: with many materials, memory is the limit. The
+// texture of transparency also decides how to blend.
+static bool needsProperty(const Uniforms& uniforms, int32_t property)
+{
+    const PropertyUniforms& indexes = kPropertyUniforms[property];
+    return property == kZDREffectPropertyTransparent || uniforms.at(indexes.color) != -1
+        || uniforms.at(indexes.texture) != -1 || uniforms.at(indexes.intensity) != -1
+        || uniforms.at(indexes.matrix) != -1;
+}
+
 // True when the property has a texture.
 static bool setUpProperty(const Uniforms& uniforms, ZDRResourceManager* manager,
     const ZDREffectCommonProfile* profile, Table* table, int32_t property)
 {
-    const ZDREffectSlot* slot = profile->slots[property];
+    const ZDREffectSlot* slot =
+        needsProperty(uniforms, property) ? profile->slots[property].get() : nullptr;
     if (!slot)
         return false;
     const PropertyUniforms& indexes = kPropertyUniforms[property];
