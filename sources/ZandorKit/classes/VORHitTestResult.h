@@ -7,8 +7,8 @@ struct ZDRHitTestResult;
 
 extern VORClass kVORHitTestResultClass;
 
-// Where a hit test has met a face of a node. An edge belongs to the faces on both sides, and gives a
-// result for each. Never changes.
+// Where a hit test has met a face of a node. An edge belongs to the faces on both sides, and gives
+// a result for each. Never changes.
 struct VORHitTestResult : VORObject {
     static constexpr VORClass& kClass = kVORHitTestResultClass;
 

@@ -73,8 +73,8 @@ void VORShape::setChamferMode(VORChamferMode mode)
 
 HBRef<HBString> VORShape::description() const
 {
-    return HBStringCreateWithFormat("<%s | path=%@ extrusionDepth=%.3f> ",
-        geometryDescription(), path(), extrusionDepth());
+    return HBStringCreateWithFormat(
+        "<%s | path=%@ extrusionDepth=%.3f> ", geometryDescription(), path(), extrusionDepth());
 }
 
 void VORShape::getParameters(ZDRTextParameters* parameters) const

@@ -261,8 +261,8 @@ void VORText::setWantsSeparateGeometryElements(bool separate)
 
 HBRef<HBString> VORText::description() const
 {
-    return HBStringCreateWithFormat("<%s | string=%@ extrusionDepth=%.3f> ",
-        geometryDescription(), string(), extrusionDepth());
+    return HBStringCreateWithFormat(
+        "<%s | string=%@ extrusionDepth=%.3f> ", geometryDescription(), string(), extrusionDepth());
 }
 
 // The font and the frame answer also when none has been set.

@@ -82,8 +82,8 @@ void ZDRMatrix4x4Euler(const ZDRMatrix4x4& m, ZDRVector3* angles);
 bool ZDRMatrix4x4GetAffineTransforms(
     const ZDRMatrix4x4& m, ZDRVector3* translation, ZDRQuaternion* rotation, ZDRVector3* scale);
 
-// Blends translations, rotations, and scales with their shear. The ends give the very matrices; when
-// one of them flattens space, the result is a.
+// Blends translations, rotations, and scales with their shear. The ends give the very matrices;
+// when one of them flattens space, the result is a.
 void ZDRMatrix4x4Interpolate(
     const ZDRMatrix4x4& a, const ZDRMatrix4x4& b, ZDRMatrix4x4* result, double t);
 

@@ -209,8 +209,8 @@ void Flattener::mergeParts(const std::vector<Part>& parts, bool merge)
     for (size_t first = 0, last; first < parts.size(); first = last) {
         Part result = parts[first];
         bool isDoubleSided = ZDRMeshElementGetDoubleSided(result.element);
-        IndexList indexes(ZDRMeshElementGetType(result.element),
-            showsBothSides(result.element, result.material));
+        IndexList indexes(
+            ZDRMeshElementGetType(result.element), showsBothSides(result.element, result.material));
         last = merge ? parts.size() : first + 1;
         for (size_t i = first; i < last; i++) {
             indexes.append(parts[i]);

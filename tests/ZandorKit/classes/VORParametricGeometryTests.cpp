@@ -51,8 +51,8 @@ TEST(VORParametricGeometry, SaysItsSizes)
     EXPECT_EQ(text(VORTorus::torusWithRingRadius(2, 1)), "| ringRadius=2.000 pipeRadius=1.000>");
     auto ball = VORSphere::sphereWithRadius(2);
     ball->setName("ball"_hb);
-    EXPECT_EQ(ball->description()->text(),
-        HBFormat("<VORSphere: %p 'ball' | radius=2.000>", ball.get()));
+    EXPECT_EQ(
+        ball->description()->text(), HBFormat("<VORSphere: %p 'ball' | radius=2.000>", ball.get()));
 }
 
 TEST(VORSphere, IsGeodesicOrHalfOrNeither)

@@ -39,9 +39,8 @@ TEST(VORText, BeginsWithPlainSettings)
 TEST(VORText, HasNoBoxWithoutLetters)
 {
     auto sphere = VORNode::nodeWithGeometry(VORSphere::sphereWithRadius(1));
-    for (HBRef<VORGeometry> empty :
-        {HBRef<VORGeometry>(VORText::text()), HBRef<VORGeometry>(VORShape::shape()),
-            VORGeometry::geometry()}) {
+    for (HBRef<VORGeometry> empty : {HBRef<VORGeometry>(VORText::text()),
+             HBRef<VORGeometry>(VORShape::shape()), VORGeometry::geometry()}) {
         EXPECT_FALSE(empty->getBoundingBoxMin(nullptr, nullptr));
         EXPECT_FALSE(empty->getBoundingSphereCenter(nullptr, nullptr));
         auto node = VORNode::nodeWithGeometry(empty);

@@ -85,8 +85,7 @@ TEST(ZDRSceneTools, BakeMirroredSurfacesThatAreLitFromBothSides)
             ZDRMesh* mesh = ZDRGeometryGetMesh(square->geometry);
             ZDRMaterialSetDoubleSided(material, byMaterial);
             ZDRMeshElementSetDoubleSided(ZDRMeshGetElementAtIndex(mesh, 0), !byMaterial);
-            ZDRTransformsSetEulerRotation(
-                ZDRNodeGetTransform(square), {0, degrees * kPi / 180, 0});
+            ZDRTransformsSetEulerRotation(ZDRNodeGetTransform(square), {0, degrees * kPi / 180, 0});
             ZDRTransformsSetScale(ZDRNodeGetTransform(square), {-1, 1, 1});
             auto scene = makeScene({square, light});
             EXPECT_EQ(middleOf(scene), (Pixel{255, 255, 255, 255})) << byMaterial << degrees;

@@ -18,7 +18,7 @@ struct ZDRFXContext : HBObject {
     static constexpr HBClass& kClass = kZDRFXContextContextClass;
 
     HBRef<ZDRFXRenderGraph> renderGraph;
-    HBRef<HBMutableSet> passes; // all of the graph
+    HBRef<HBMutableSet> passes;                // all of the graph
     HBRef<HBMutableArray> effectRenderTargets; // null when there are none
     HBRef<ZDRFXRenderPass> currentExecutedPass;
     HBRef<ZDRFXRenderPass> mainPass;         // draws the scene; kept when the graph is made anew

@@ -5,8 +5,8 @@
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
 // One that serves no other program goes, with what finds it by its texts.
-static void takeFromEntry(ZDRResourceManager::GLContextEntry& entry, const ZDRFXProgram* program,
-    ZDRResources* taken)
+static void takeFromEntry(
+    ZDRResourceManager::GLContextEntry& entry, const ZDRFXProgram* program, ZDRResources* taken)
 {
     const auto* found = entry.programs.find(program);
     if (!found)
@@ -83,8 +83,8 @@ bool ZDRResourceManagerIsProgramResident(
     return find(manager, program, context) != nullptr;
 }
 
-void ZDRResourceManagerMakeProgramObjectResident(ZDRResourceManager* manager,
-    ZDRFXProgram* program, ZDRFXGLSLProgramObject* programObject, ZDRRendererContext* context)
+void ZDRResourceManagerMakeProgramObjectResident(ZDRResourceManager* manager, ZDRFXProgram* program,
+    ZDRFXGLSLProgramObject* programObject, ZDRRendererContext* context)
 {
     ZDRResources taken;
     {

@@ -10,16 +10,16 @@ extern HBClass kZDRTextureContextClass;
 struct ZDRTexture : ZDRVRAMResource {
     static constexpr HBClass& kClass = kZDRTextureContextClass;
 
-    double width = 0, height = 0;         // texels
-    double offsetX = 0, offsetY = 0;      // of the rectangle in its atlas
-    bool hasMipmaps = true;               // only then a mip filter has an effect
-    uint32_t targetMode = 0;              // GL_TEXTURE_2D, ...
+    double width = 0, height = 0;          // texels
+    double offsetX = 0, offsetY = 0;       // of the rectangle in its atlas
+    bool hasMipmaps = true;                // only then a mip filter has an effect
+    uint32_t targetMode = 0;               // GL_TEXTURE_2D, ...
     std::atomic<uint64_t> samplerHash = 0; // of the sampler that GL has applied last
-    uint32_t format = 0;                  // GL's pixel format
-    uint32_t serverStorageSize = 0;       // bytes
-    HBRef<ZDRRectanglePacker> packer; // the atlas, null for a texture of its own
-    uint64_t lastUse = 0; // the resource manager's count of flushes
-    HBRef<HBObject> clientStorage;        // kept while GL may read from it
+    uint32_t format = 0;                   // GL's pixel format
+    uint32_t serverStorageSize = 0;        // bytes
+    HBRef<ZDRRectanglePacker> packer;      // the atlas, null for a texture of its own
+    uint64_t lastUse = 0;                  // the resource manager's count of flushes
+    HBRef<HBObject> clientStorage;         // kept while GL may read from it
 };
 
 uint32_t ZDRTextureGetTypeID();

@@ -52,8 +52,7 @@ static HBRef<ZDRRectanglePacker> addAtlas(ZDRTexturePacker* packer, ZDRRendererC
         ZDRLogErr("failed to create a new texture");
         return nullptr;
     }
-    auto rectangles =
-        ZDRRectanglePackerCreateWithSize(float(packer->width), float(packer->height));
+    auto rectangles = ZDRRectanglePackerCreateWithSize(float(packer->width), float(packer->height));
     ZDRRectanglePackerSetTexture(rectangles, atlas);
     packer->packers.push_back(rectangles);
     return rectangles;

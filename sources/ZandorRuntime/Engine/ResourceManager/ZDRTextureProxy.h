@@ -29,7 +29,7 @@ struct ZDRTextureProxy : ZDRVRAMResource {
 uint32_t ZDRTextureProxyGetTypeID();
 HBRef<ZDRTextureProxy> ZDRTextureProxyCreate();
 void ZDRTextureProxySetCallbacks(
-    ZDRTextureProxy* proxy, const ZDRTextureProxyCallbacks* callbacks); // null: none
+    ZDRTextureProxy* proxy, const ZDRTextureProxyCallbacks* callbacks);        // null: none
 ZDRTextureProxyCallbacks* ZDRTextureProxyGetCallbacks(ZDRTextureProxy* proxy); // those inside
 void ZDRTextureProxySetSource(ZDRTextureProxy* proxy, HBObject* source);
 HBObject* ZDRTextureProxyGetSource(const ZDRTextureProxy* proxy);
