@@ -14,10 +14,13 @@ constinit HBMutex kHTPangoLock{"fonts"};
 
 // Pango
 
+// Neither hinted outlines nor pictures, which colour fonts have in their place.
 static void keepShapes(FcPattern* pattern, void*)
 {
-    FcPatternDel(pattern, FC_HINTING);
-    FcPatternAddBool(pattern, FC_HINTING, FcFalse);
+    for (const char* property : {FC_HINTING, FC_COLOR}) {
+        FcPatternDel(pattern, property);
+        FcPatternAddBool(pattern, property, FcFalse);
+    }
 }
 
 static bool hasFonts()

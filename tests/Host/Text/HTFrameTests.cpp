@@ -1,5 +1,8 @@
 #include "Host/Text/HTFrame.h"
 
+#include "StoredFiles.h"
+#include "TemporaryFolder.h"
+
 #include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
@@ -55,6 +58,20 @@ TEST(HTFont, HasAnySize)
         auto odd = HTFontCreate("DejaVu Sans"_hb, size);
         EXPECT_LT(HTFontCreateGlyphPath(odd, 36)->boundingBox().height, 1e5);
     }
+}
+
+// Colours.ttf has a picture of this face and no outline. Fonts are looked for once in a process.
+TEST(HTFontAlone, HasOutlinesWhereAnotherOneHasPictures)
+{
+    TemporaryFolder folder;
+    auto settings = folder.write("fonts.conf",
+        "<fontconfig><include>/etc/fonts/fonts.conf</include><dir>" + storedFile("Host/Text")
+            + "</dir></fontconfig>");
+    setenv("FONTCONFIG_FILE", settings.c_str(), true);
+    auto frame = lay("😀"_hb, {}, 100, 100);
+    ASSERT_EQ(glyphCounts(frame), std::vector<size_t>{1});
+    const HTGlyph& face = frame->lines[0].glyphs[0];
+    EXPECT_FALSE(HTFontCreateGlyphPath(face.font, face.number)->elements().empty());
 }
 
 TEST(HTAttributedString, KeepsFontsAndStylesOfParts)
