@@ -57,6 +57,7 @@ int main()
         renderer->render();
         glfwSwapBuffers(window);
         glfwPollEvents();
+        HBMainQueueRun();
 
         double x, y;
         glfwGetCursorPos(window, &x, &y);

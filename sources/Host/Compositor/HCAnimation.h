@@ -15,7 +15,8 @@ extern HBClass kHCKeyframeAnimationClass;
 extern HBClass kHCAnimationGroupClass;
 extern HBClass kHCPropertyAnimationClass;
 
-// Hears on the main thread what becomes of an animation.
+// Hears on the main thread what becomes of an animation: after the frame when that is drawn there,
+// else from the main loop. A program with a loop of its own calls HBMainQueueRun() in it.
 struct HCAnimationDelegate : HBObject {
     static constexpr HBClass& kClass = kHCAnimationDelegateClass;
     virtual void animationDidStart(HCAnimation*) { }
@@ -43,11 +44,13 @@ struct HCAnimationTiming {
     HBRef<HCMediaTimingFunction> timingFunction; // null: linear
     HBRef<HCAnimationDelegate> delegate;
 
-    bool usesSceneTimeBase = false;   // runs on the clock of the scene instead
-    double fadeInDuration = 0;        // in which it gains its full influence
-    double fadeOutDuration = 0;       // in which it loses it
-    bool commitsOnCompletion = false; // its last value becomes that of the property
-    HBRef<HBArray> animationEvents;   // of VORAnimationEvent
+    bool usesSceneTimeBase = false; // runs on the clock of the scene instead
+    double fadeInDuration = 0;      // in which it gains its full influence
+    double fadeOutDuration = 0;     // in which it loses it
+    // Its last value becomes that of the property. The main thread sets it, as it calls delegates:
+    // no other thread may be using the object then.
+    bool commitsOnCompletion = false;
+    HBRef<HBArray> animationEvents; // of VORAnimationEvent
 };
 
 struct HCAnimation : HBObject, HCAnimationTiming {

@@ -26,7 +26,9 @@ struct VORCamera : VOREntity {
     void setZNear(double distance); // 0 is refused
     double zFar() const;
     void setZFar(double distance);
-    bool automaticallyAdjustsZRange() const; // to what is in view
+    // Fits both to what is in view. The near one never comes nearer than it is set: to 1 at first,
+    // which is too far for a cup in metres.
+    bool automaticallyAdjustsZRange() const;
     void setAutomaticallyAdjustsZRange(bool adjusts);
 
     bool usesOrthographicProjection() const;

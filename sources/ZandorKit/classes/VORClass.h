@@ -21,8 +21,8 @@ struct VORClassInfo {
 
 HBRef<HBString> VORObjectCopyDescription(const HBObject* object);
 
-// The record of a public class. An application's own class has one, too, so that copies and loaded
-// objects are of that class:
+// The record of a public class. An application's own class has one, too: copies are of that class
+// then, and scenes can be opened as one. Nodes come back from files as VORNode.
 //
 //   static constexpr VORMember kMembers[] = {VORCustomProperty<double>("mass"_hb)};
 //

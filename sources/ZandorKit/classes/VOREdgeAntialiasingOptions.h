@@ -6,8 +6,8 @@ struct VORGeometry;
 
 extern VORClass kVOREdgeAntialiasingOptionsClass;
 
-// How the open edges of a geometry are smoothed. That of a geometry changes it; copies change
-// nothing.
+// How the open edges of a geometry are to be smoothed. This is kept and stored, but changes no
+// picture. That of a geometry changes it; copies change nothing.
 struct VOREdgeAntialiasingOptions : VORObject {
     static constexpr VORClass& kClass = kVOREdgeAntialiasingOptionsClass;
 

@@ -8,7 +8,8 @@ struct ZDRTextParameters;
 extern VORClass kVORExtrudedGeometryClass;
 
 // Something flat that has got a depth: a text or a shape. It is centred on z = 0. Its surfaces take
-// the geometry's materials in this order: front, back, sides, front chamfer, back chamfer.
+// the geometry's materials in this order: front, back, sides, front chamfer, back chamfer. From
+// files it comes back as a plain geometry.
 struct VORExtrudedGeometry : VORGeometry {
     static constexpr VORClass& kClass = kVORExtrudedGeometryClass;
 

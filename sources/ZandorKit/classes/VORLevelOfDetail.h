@@ -11,7 +11,8 @@ extern VORClass kVORLevelOfDetailClass;
 struct VORLevelOfDetail : VORObject {
     static constexpr VORClass& kClass = kVORLevelOfDetailClass;
 
-    // Drawn up to that projected radius in pixels.
+    // Drawn up to that projected radius in pixels. It reaches to the corners of the square around
+    // the node's bounding sphere.
     static HBRef<VORLevelOfDetail> levelOfDetailWithGeometryScreenSpaceRadius(
         const HBRef<VORGeometry>& geometry, double radius);
     // Drawn from that distance on.

@@ -13,7 +13,7 @@ extern HBString* const VORLightTypeAmbient;
 extern HBString* const VORLightTypeDirectional;
 extern HBString* const VORLightTypeOmni;
 extern HBString* const VORLightTypeSpot;
-extern HBString* const VORLightTypeRim;
+extern HBString* const VORLightTypeRim; // gives no light
 
 // Attributes: numbers, and VORVector3 for the bias and direction of the fresnel term.
 extern HBString* const VORLightAttenuationStartKey;
@@ -36,7 +36,8 @@ extern HBString* const VORLightFallOffAngleKey;
 extern HBString* const VORLightFallOffExponentKey;
 extern HBString* const VORLightHotspotBeamKey;
 
-// Lights the scene from its node's place and orientation.
+// Lights the scene from its node's place and orientation. The first eight of a scene count. Without
+// any, nothing is shaded: where the only one is hidden, all is bright.
 struct VORLight : VOREntity {
     static constexpr VORClass& kClass = kVORLightClass;
 

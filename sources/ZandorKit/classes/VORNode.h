@@ -36,7 +36,8 @@ struct VORNodeRendererDelegate : HBObject {
 };
 
 // Options of hit tests: a node to search below, and switches. Without any, hidden nodes are passed
-// over, but not the nodes below them, although these can't be seen either.
+// over, but not the nodes below them, although these can't be seen either. Transparent nodes are
+// those of opacity 0: glass is hit. The first one found is first in the tree, not the nearest.
 extern HBString* const VORHitTestRootNodeKey;
 extern HBString* const VORHitTestFirstFoundOnlyKey;
 extern HBString* const VORHitTestSortResultsKey;
@@ -64,7 +65,8 @@ struct VORNode : VOREntity {
 
     // Copies share light, camera and geometry. copy() leaves out the children, clone() takes them
     // along, and flattenedClone() merges all they draw into one geometry, which within a
-    // transaction comes with its end.
+    // transaction comes with its end. It has moving nodes where they are seen at that moment, shows
+    // the hidden ones, too, and forgets how opaque each is.
     HBRef<VORNode> copy() const { return VORCopy(this); }
     HBRef<VORNode> clone() const;
     HBRef<VORNode> flattenedClone() const;
@@ -149,7 +151,8 @@ struct VORNode : VOREntity {
     HBArrayOf<VORNode> objectInChildNodesWithAttribute(
         const HBRef<HBString>& key, bool firstOnly) const;
 
-    // From point to point in the node's space. Empty when it is in no scene.
+    // From point to point in the node's space. Empty when it is in no scene. Nodes are met where
+    // the last flush has left them.
     HBArrayOf<VORHitTestResult> hitTestWithSegmentFromPoint(const VORVector3& from,
         const VORVector3& to, const HBRef<HBDictionary>& options = nullptr) const;
 

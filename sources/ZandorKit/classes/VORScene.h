@@ -73,9 +73,10 @@ struct VORScene : VORAnimatable {
     void addSceneAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key,
         const HBRef<VORAnimatable>& target);
 
-    // Saves what has been set up to now in the library's own format, in single precision.
-    // Constraints, levels of detail, GLSL, border colours, the speed and timing function of
-    // animations, and those on the system's clock are left out.
+    // Saves what has been set up to now in the library's own format, in single precision. Left out
+    // are constraints, levels of detail, GLSL, border colours, custom projections, the values of
+    // custom properties and the scene's own attributes; the speed and timing function of
+    // animations, and those on the system's clock or without a value to start from.
     bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options = nullptr);
     // The same in the format that the options name under VORSceneSourceFormat, by default COLLADA.
     // The delegate (ZDRImageLoading.h) writes the pictures.

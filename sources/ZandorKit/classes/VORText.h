@@ -24,7 +24,8 @@ struct VORText : VORExtrudedGeometry {
     HBRef<HTFont> font() const; // of attributed text, that of its first character
     void setFont(const HBRef<HTFont>& font);
 
-    // How far lines in place of a curve may stray from it, in the text's units.
+    // How far lines in place of a curve may stray from it, in the text's units: 0.6 at first. Small
+    // letters are only round with setFlatness(size * 0.005).
     double flatness() const;
     void setFlatness(double flatness);
 

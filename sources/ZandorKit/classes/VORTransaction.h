@@ -20,6 +20,10 @@ extern VORClass kVORTransactionClass;
 // wait or with the next flush. Each thread has transactions of its own, and everything here is
 // about the innermost one of the calling thread. While any thread has one open, those that were
 // committed meanwhile wait.
+//
+// A program with a loop of its own calls HBMainQueueRun() in it, or no completion block is ever
+// called. One that has no loop and neither draws nor saves calls flush() now and then: until then
+// each change takes memory.
 struct VORTransaction : VORObject {
     static constexpr VORClass& kClass = kVORTransactionClass;
 

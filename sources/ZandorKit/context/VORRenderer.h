@@ -29,7 +29,8 @@ extern HBString* const VORRendererOffscreenSampleCount; // a number: samples of 
 //   auto picture = renderer->copySnapshotWithSize({640, 360});
 //
 // Each frame shows what has been committed up to now. Frames are drawn on the thread that asks for
-// them. Whoever holds the lock of a scene asks for none.
+// them. Whoever holds the lock of a scene asks for none. Without a graphics card, threads that draw
+// at the same time need one lock of the application around their frames: Mesa's driver can crash.
 struct VORRenderer : VORObject, VORSceneRenderer {
     static constexpr VORClass& kClass = kVORRendererClass;
 
@@ -51,8 +52,9 @@ struct VORRenderer : VORObject, VORSceneRenderer {
     void renderAtTime(double systemTime);
     // The same without a look at what has been committed.
     void drawInGLContext(const HBRef<HGLContext>& context);
-    // A frame with a transparent background, in that size. Beyond a framebuffer of its own it stays
-    // empty, after a warning. Null, after an error line, when it can't be drawn.
+    // A frame with a transparent background, in that size. Its pixels have blue first. Beyond a
+    // framebuffer of its own it stays empty, after a warning. Null, after an error line, when it
+    // can't be drawn.
     HBRef<HGImage> copySnapshotWithSize(const ZDRVector2& size);
     // Within a frame: a tree with the transforms and the state that are set.
     void renderNode(const HBRef<VORNode>& node, const HBRef<HBDictionary>& options = nullptr);
@@ -68,7 +70,8 @@ struct VORRenderer : VORObject, VORSceneRenderer {
     void setPointOfView(const HBRef<VORNode>& node) override;
     bool autoenablesDefaultLighting() const override;
     void setAutoenablesDefaultLighting(bool enables) override;
-    bool autoAdjustCamera() const; // near and far planes are fitted to what is in view
+    // Near and far planes are fitted to what is in view, as VORCamera says.
+    bool autoAdjustCamera() const;
     void setAutoAdjustCamera(bool adjusts);
     bool isJitteringEnabled() const override;
     void setJitteringEnabled(bool isEnabled) override;

@@ -38,7 +38,7 @@ struct VORMaterial : VORShadable {
     HBRef<VORMaterial> copy() const { return VORCopy(this); }
 
     // What the surface has at each point: a colour or a picture.
-    HBRef<VORMaterialProperty> ambient() const;
+    HBRef<VORMaterialProperty> ambient() const; // under ambient light; at first a dark grey
     HBRef<VORMaterialProperty> diffuse() const;
     HBRef<VORMaterialProperty> specular() const;
     HBRef<VORMaterialProperty> emission() const;
@@ -56,7 +56,7 @@ struct VORMaterial : VORShadable {
 
     HBRef<HBString> lightingModelName() const;
     void setLightingModelName(const HBRef<HBString>& name);
-    double shininess() const;
+    double shininess() const; // from 0 to 1
     void setShininess(double shininess);
     double transparency() const; // 1: opaque
     void setTransparency(double transparency);
@@ -78,6 +78,7 @@ struct VORMaterial : VORShadable {
     // Counts as the triangles turn on the screen: a node with a negative scale shows its inside.
     VORCullMode cullMode() const;
     void setCullMode(VORCullMode mode);
+    // Surfaces that don't are drawn in no fixed order, unless their nodes have a renderingOrder.
     bool writesToDepthBuffer() const;
     void setWritesToDepthBuffer(bool writes);
     bool readsFromDepthBuffer() const;

@@ -52,7 +52,9 @@ struct VORMaterialProperty : VORAnimatable {
     // A colour, or a picture: HBString (a path) or HBURL of a file, HBData with an encoded picture,
     // HGImage or HGBitmap; six square ones of one size in an HBArray for the faces of a cube (+x,
     // -x, +y, -y, +z, -z); a VORMaterialAttachment. Null and what is none of these show the last
-    // colour.
+    // colour. With a cube map things mirror a room:
+    // material->reflective()->setContents(
+    //     HBArrayCreateWithVector({right, left, top, bottom, front, back}));
     HBRef<HBObject> contents() const;
     void setContents(const HBRef<HBObject>& contents);
     HBRef<HGColor> color() const;

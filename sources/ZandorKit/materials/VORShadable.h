@@ -11,7 +11,22 @@ struct VORShadableHelper;
 extern VORClass kVORShadableClass;
 
 // Where a shader modifier changes the generated program, in this order: a vertex, the surface
-// before it is lit, each light, and the colour that results.
+// before it is lit, each light, and the colour that results. The first one sees the vertex, in the
+// node's space, and the others the surface, in the camera's:
+//
+//   _geometry  vec4 position, vec3 normal, vec4 tangent, vec4 color, vec2 texcoords[8]
+//   _surface   vec3 position, normal, tangent, bitangent, and view, which points to the eye; float
+//              shininess; vec4 diffuse, ambient, specular, emission, reflective, transparent and
+//              multiply. Where a picture is looked up stands beside it, as vec2 diffuseTexcoord and
+//              so on, also for the normal map, but not for reflections
+//   _light     vec4 intensity, and vec3 direction, which points to the light
+//   _lightingContribution  vec3 ambient, diffuse and specular, to which each light adds
+//   _output    vec4 color, multiplied by its alpha
+//   u_time     seconds, everywhere
+//
+// "#pragma transparent" says that one can see through the surface, "#pragma opaque" that one can't.
+// Functions follow "#pragma declaration", and what is done "#pragma body". Uniforms have lines of
+// their own; they are int, float, vec2 to vec4, mat4 or sampler2D.
 extern HBString* const VORShaderModifierEntryPointGeometry;
 extern HBString* const VORShaderModifierEntryPointSurface;
 extern HBString* const VORShaderModifierEntryPointLightingModel;
