@@ -46,6 +46,7 @@
 #include "ZandorKit/classes/VORTransaction.h"
 #include "ZandorKit/classes/VORTransformConstraint.h"
 #include "ZandorKit/classes/VORTube.h"
+#include "ZandorKit/context/VORLayer.h"
 #include "ZandorKit/context/VORRenderer.h"
 #include "ZandorKit/materials/VORMaterial.h"
 #include "ZandorKit/materials/VORMaterialAttachment.h"

@@ -1,0 +1,9 @@
+#pragma once
+
+// For programs with windows of GTK 4. It brings all that ZandorKit/Vorlane.h has, and nothing of
+// GTK.
+
+#include "ZandorKit/Velkor/VORCameraControlEventHandler.h"
+#include "ZandorKit/Velkor/VOREventHandler.h"
+#include "ZandorKit/Velkor/VORView.h"
+#include "ZandorKit/Vorlane.h"

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "Host/Graphics/HGRect.h"
+#include "ZandorKit/classes/VORObject.h"
+#include "ZandorKit/context/VORSceneRenderer.h"
+
+#include <memory>
+
+struct HGColor;
+struct VORRenderer;
+
+// What a view and a layer have in common: a renderer of their own, which does what is asked of
+// them. Points are those of the picture, from its lower left corner.
+struct VORRendererOwner : VORObject, VORSceneRenderer {
+    HBRef<VORScene> scene() const override;
+    void setScene(const HBRef<VORScene>& scene) override;
+    HBRef<VORNode> pointOfView() const override;
+    void setPointOfView(const HBRef<VORNode>& node) override;
+    HBRef<HGColor> backgroundColor() const;
+    void setBackgroundColor(const HBRef<HGColor>& color);
+    HBRef<VORSceneRendererDelegate> delegate() const override;
+    void setDelegate(const HBRef<VORSceneRendererDelegate>& delegate) override;
+
+    // The clock of the scene, in seconds.
+    double currentTime() const override;
+    void setCurrentTime(double time) override;
+    bool isPlaying() const override;
+    void setPlaying(bool isPlaying) override;
+    void play();
+    void pause();
+    void stop(); // back to the scene's start time
+    bool loops() const override;
+    void setLoops(bool loops) override;
+
+    bool autoenablesDefaultLighting() const override;
+    void setAutoenablesDefaultLighting(bool enables) override;
+    bool enableSSAO() const;
+    void setEnableSSAO(bool enable);
+    bool isJitteringEnabled() const override; // a picture that stands still gets smooth edges
+    void setJitteringEnabled(bool isEnabled) override;
+    bool showsStatistics() const override;
+    void setShowsStatistics(bool shows) override;
+    uint32_t statisticsLevel() const;
+    void setStatisticsLevel(uint32_t level);
+
+    virtual HGRect bounds() const = 0;
+    // Asks for a frame. What changes in the scene does so by itself. Any thread may call it, also
+    // inside a flush.
+    void setNeedsDisplay();
+
+    HBArrayOf<VORHitTestResult> hitTest(
+        const ZDRVector2& point, const HBRef<HBDictionary>& options = nullptr) override;
+    HBArrayOf<VORHitTestResult> hitTestWithSegmentFromPoint(const VORVector3& from,
+        const VORVector3& to, const HBRef<HBDictionary>& options = nullptr); // in the world
+    bool isNodeInsideFrustum(
+        const HBRef<VORNode>& node, const HBRef<VORNode>& pointOfView = nullptr) override;
+    VORVector3 projectPoint(const VORVector3& point) override;
+    VORVector3 unprojectPoint(const VORVector3& point) override;
+    void projectPoints(VORVector3* points, int64_t count); // in place
+    bool prepareObject(
+        const HBRef<VORAnimatable>& object, const std::function<bool()>& shouldAbort = {}) override;
+
+    HBRef<HGLContext> context() const override;
+    HBRef<VORRenderer> renderer() const;
+    void lock() override;
+    void unlock() override;
+    HBRef<HBObject> object() override { return this; }
+
+protected:
+    explicit VORRendererOwner(std::unique_ptr<struct VORRendererOwnerReserved> reserved);
+    ~VORRendererOwner();
+
+    ZDRVector2 size() const;
+};

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Host/Graphics/HGImage.h"
+#include "ZandorKit/Views.h"
+
+#include <functional>
+#include <gtk/gtk.h>
+
+// A view in a window, and what is needed to look at it.
+class ViewWindow {
+public:
+    explicit ViewWindow(const HBRef<VORView>& view, int width = 64, int height = 64);
+    ~ViewWindow();
+    ViewWindow(const ViewWindow&) = delete;
+    ViewWindow& operator=(const ViewWindow&) = delete;
+
+    // What GTK shows of the view, in its pixels, with the top row first.
+    HBRef<HGImage> picture() const;
+
+    GtkWidget* const window;
+    GtkWidget* const widget;
+};
+
+// Runs the main loop until that holds. False when it doesn't within 30 seconds.
+bool waitUntil(const std::function<bool()>& holds);
+void runLoopFor(double seconds);
+
+// A red plane of 2 x 1 that stands on the x axis, before an orthographic camera of scale 1. It
+// fills the upper half of a square view.
+HBRef<VORScene> makeHalf();
+// Whether rows 0 to 31 are red, and the others white.
+bool showsHalf(const HBRef<HGImage>& picture);
