@@ -26,10 +26,9 @@ public:
 
     int64_t count() const { return array ? array->count() : 0; }
     bool isEmpty() const { return !count(); }
-    T* at(int64_t index) const // null outside
-    {
-        return array ? static_cast<T*>(array->at(index)) : nullptr;
-    }
+    // Null outside. What comes from a list that nobody keeps is kept by itself.
+    T* at(int64_t index) const& { return array ? static_cast<T*>(array->at(index)) : nullptr; }
+    HBRef<T> at(int64_t index) && { return std::as_const(*this).at(index); }
 
     HBArray* get() const { return array; } // null when there is none
 

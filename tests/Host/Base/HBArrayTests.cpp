@@ -13,6 +13,9 @@ static std::string text(const HBRef<HBObject>& object)
     return std::string(HBCopyDescription(object)->text());
 }
 
+// An element of a list that nobody keeps must not become a pointer.
+static_assert(!std::is_convertible_v<decltype(HBArrayOf<HBString>().at(0)), HBString*>);
+
 TEST(HBArray, ChangesOnlyInsideItsRange)
 {
     auto array = HBMutableArrayCreate();
