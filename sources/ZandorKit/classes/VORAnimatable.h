@@ -80,7 +80,7 @@ protected:
 private:
     template <class T> friend HBRef<T> VORCreate();
     friend HBRef<VORAnimatable> VORCreateWithClass(const VORClass& type);
-    HBMutableDictionary* knownAnimations() const;
+    HBRef<HBMutableDictionary> knownAnimations() const;
     void forgetAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key);
     void beginWithNewCoreObject();
     void begin(HBObject* coreObject);

@@ -130,13 +130,6 @@ void VORAnimatable::animationDidStop(
     });
 }
 
-void VORAnimatable::forgetAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key)
-{
-    HBMutableDictionary* animations = state<VORAnimatableReserved>().animations;
-    if (animations && animations->get(key) == animation)
-        animations->remove(key);
-}
-
 // Commands
 
 static void add(ZDREntity* entity, const AddedAnimation& added)
@@ -175,23 +168,51 @@ static bool applyAnimationCommand(
 // Under each key it has the animation as the application gave it, or the runtime's channel of one
 // that no application has made.
 
-HBMutableDictionary* VORAnimatable::knownAnimations() const
+// The main queue takes out what has ended, beside the thread that uses the object. What leaves a
+// table is released after the lock: delegates are the application's.
+static constinit HBMutex tablesMutex{"animations of public objects"};
+
+// Null takes the animation away.
+static void setKnown(HBMutableDictionary* table, HBString* key, HBObject* animation)
+{
+    HBRef<HBObject> previous;
+    std::lock_guard lock(tablesMutex);
+    previous = table->get(key);
+    table->set(key, animation);
+}
+
+static void setTable(HBRef<HBMutableDictionary>* place, HBRef<HBMutableDictionary> table)
+{
+    std::lock_guard lock(tablesMutex);
+    std::swap(*place, table);
+}
+
+void VORAnimatable::forgetAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key)
+{
+    std::lock_guard lock(tablesMutex);
+    HBMutableDictionary* animations = state<VORAnimatableReserved>().animations;
+    if (animations && animations->get(key) == animation)
+        animations->remove(key); // the caller keeps it
+}
+
+HBRef<HBMutableDictionary> VORAnimatable::knownAnimations() const
 {
     HBRef<HBMutableDictionary>& known = state<VORAnimatableReserved>().animations;
-    if (known)
+    if (std::lock_guard lock(tablesMutex); known)
         return known;
     auto entity = HBCast<ZDREntity>(coreObject());
-    ZDREntityLockScene lock(entity);
-    known = HBMutableDictionaryCreate();
+    auto made = HBMutableDictionaryCreate();
+    ZDREntityLockScene sceneLock(entity); // what ends meanwhile is forgotten after this
     if (const HBDictionary* animations = entity ? ZDREntityGetAnimations(entity) : nullptr) {
         for (auto [key, value] : *animations) {
             auto channel = static_cast<ZDRAnimationChannel*>(value);
             const ZDRAnimation* animation = ZDRAnimationChannelGetAnimation(channel);
             HBObject* client = animation ? ZDRAnimationGetClientAnimation(animation) : nullptr;
-            known->set(const_cast<HBObject*>(key), client ? client : channel);
+            made->set(const_cast<HBObject*>(key), client ? client : channel);
         }
     }
-    return known;
+    setTable(&known, made);
+    return made;
 }
 
 // In the order in which the conversion meets them.
@@ -244,7 +265,7 @@ void VORAnimatable::addAnimation(
     if (duration == 0)
         duration = kDefaultDuration;
     findTargets(this, added.animation, &added.bindings);
-    knownAnimations()->set(added.key, animation);
+    setKnown(knownAnimations().get(), added.key, animation);
     VORTransaction::postCommandWithContext(nullptr, this, kAddAnimation,
         HBBoxCreate(std::move(added)).get(), nullptr, applyAnimationCommand);
 }
@@ -253,7 +274,7 @@ void VORAnimatable::removeAllAnimations()
 {
     if (isPresentationInstance())
         return model<VORAnimatable>()->removeAllAnimations();
-    state<VORAnimatableReserved>().animations = HBMutableDictionaryCreate();
+    setTable(&state<VORAnimatableReserved>().animations, HBMutableDictionaryCreate());
     VORTransaction::postCommandWithContext(
         nullptr, this, kRemoveAllAnimations, nullptr, nullptr, applyAnimationCommand);
 }
@@ -264,7 +285,7 @@ void VORAnimatable::removeAnimationForKey(const HBRef<HBString>& key)
         return model<VORAnimatable>()->removeAnimationForKey(key);
     if (!key)
         return;
-    knownAnimations()->remove(key);
+    setKnown(knownAnimations().get(), key, nullptr);
     VORTransaction::postCommandWithContext(
         nullptr, this, kRemoveAnimation, key, nullptr, applyAnimationCommand);
 }
@@ -273,14 +294,23 @@ HBArrayOf<HBString> VORAnimatable::animationKeys() const
 {
     if (isPresentationInstance())
         return model<VORAnimatable>()->animationKeys();
-    return HBArrayOf<HBString>(HBDictionaryCreateKeyArray(knownAnimations()).get());
+    auto known = knownAnimations();
+    std::lock_guard lock(tablesMutex);
+    return HBArrayOf<HBString>(HBDictionaryCreateKeyArray(known).get());
 }
 
 HBRef<HCAnimation> VORAnimatable::animationForKey(const HBRef<HBString>& key) const
 {
     if (isPresentationInstance())
         return model<VORAnimatable>()->animationForKey(key);
-    HBRef<HBObject> known = key ? knownAnimations()->get(key) : nullptr;
+    if (!key)
+        return nullptr;
+    HBRef<HBObject> known;
+    {
+        auto table = knownAnimations();
+        std::lock_guard lock(tablesMutex);
+        known = table->get(key);
+    }
     if (auto channel = HBCast<ZDRAnimationChannel>(known)) {
         ZDREntityLockScene lock(coreObject().get());
         return VORAnimationToHCAnimation(channel);
@@ -339,7 +369,12 @@ static void copyChannel(const ZDRAnimationChannel* channel, ZDREntity* entity, H
 void VORAnimatable::copyAnimationsTo(VORAnimatable* copy) const
 {
     auto entity = HBCast<ZDREntity>(copy->coreObject());
-    auto animations = HBDictionaryCreateCopy(knownAnimations());
+    HBRef<HBDictionary> animations;
+    {
+        auto table = knownAnimations();
+        std::lock_guard lock(tablesMutex);
+        animations = HBDictionaryCreateCopy(table);
+    }
     for (auto [name, value] : *animations) {
         auto key = static_cast<HBString*>(name);
         if (auto animation = HBCast<HCAnimation>(value))
@@ -347,5 +382,6 @@ void VORAnimatable::copyAnimationsTo(VORAnimatable* copy) const
         else
             copyChannel(static_cast<ZDRAnimationChannel*>(value), entity, key);
     }
-    copy->state<VORAnimatableReserved>().animations = nullptr; // known again when it is asked for
+    // Known again when it is asked for.
+    setTable(&copy->state<VORAnimatableReserved>().animations, nullptr);
 }

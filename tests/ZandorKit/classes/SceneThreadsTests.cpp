@@ -141,6 +141,35 @@ TEST(SceneThreads, AgreeAtRest)
     }
 }
 
+// The main loop forgets what has ended, while the node's own thread adds the next one.
+TEST(SceneThreads, AnimateTheirNodeBesideTheMainLoop)
+{
+    SharedTree tree;
+    auto node = tree.publicNode(3);
+    std::thread drawing([&] {
+        while (!tree.isOver)
+            tree.frame(HBClockNow());
+    });
+    std::thread animating([&] {
+        for (int i = 0; i < 5000; i++) {
+            auto animation = HCBasicAnimationCreate("position.x"_hb);
+            animation->toValue = HBNumberCreate(1);
+            animation->duration = 0.001;
+            node->addAnimation(animation, HBStringCreateWithFormat("%d", i % 50));
+            VORTransaction::flush();
+            EXPECT_LE(node->animationKeys().count(), 50);
+        }
+        tree.isOver = true;
+    });
+    while (!tree.isOver)
+        HBMainQueueRun();
+    drawing.join();
+    animating.join();
+    tree.frame(HBClockNow() + 100);
+    HBMainQueueRun();
+    EXPECT_TRUE(node->animationKeys().isEmpty());
+}
+
 // One thread loads, another one clears up, and the main one draws.
 TEST(SceneThreads, EditTheChildrenOfOneNode)
 {

@@ -269,3 +269,35 @@ TEST_F(VORAnimations, RefuseWhatCannotPlay)
     flush();
     EXPECT_EQ(log.take().size(), 1u);
 }
+
+TEST_F(VORAnimations, LetGoOfADelegateThatKeepsTheirNode)
+{
+    struct Keeper : HCAnimationDelegate {
+        HBRef<VORNode> kept;
+    };
+    auto keeper = HBCreate<Keeper>();
+    auto moving = VORNode::node();
+    HBWeak<Keeper> weakKeeper(keeper);
+    HBWeak<VORNode> weakNode(moving);
+    auto parent = VORNode::nodeWithNodeRef(node);
+    parent->addChildNode(moving);
+    keeper->kept = moving;
+    {
+        auto animation = HCBasicAnimationCreate("position.x"_hb);
+        animation->toValue = HBNumberCreate(1);
+        animation->duration = 1;
+        animation->delegate = keeper;
+        moving->addAnimation(animation, "slide"_hb);
+    }
+    flush();
+    frame(start);
+    frame(start + 2);
+    HBMainQueueRun();
+    moving->removeFromParentNode();
+    keeper = nullptr;
+    moving = nullptr;
+    flush();
+    frame(start + 3);
+    EXPECT_FALSE(weakKeeper.get());
+    EXPECT_FALSE(weakNode.get());
+}
