@@ -237,19 +237,27 @@ void VORRendererReserved::setUpEngine()
     adoptPointOfView(seenFrom);
 }
 
+bool VORRendererReserved::followScene()
+{
+    if (frameDepth || engineContext()->scene == coreScene())
+        return false;
+    auto node = renderer.pointOfView();
+    auto sceneOfNode = node ? node->scene() : nullptr;
+    // A node of a tree that has just been built may still be on its way into the scene.
+    if (pointOfViewIsAdopted || (sceneOfNode && sceneOfNode != renderer.scene()))
+        keepPointOfView(nullptr, false);
+    setUpEngine();
+    return true;
+}
+
 void VORRenderer::setScene(const HBRef<VORScene>& scene)
 {
     auto& own = state<VORRendererReserved>();
     HBObjectLock lock(this, own.mutex);
     if (scene == this->scene())
         return;
-    auto node = pointOfView();
-    auto sceneOfNode = node ? node->scene() : nullptr;
-    // A node of a tree that has just been built may still be on its way into the scene.
-    if (own.pointOfViewIsAdopted || (sceneOfNode && sceneOfNode != scene))
-        own.keepPointOfView(nullptr, false);
     own.exchange(&VORRendererReserved::scene, scene);
-    own.setUpEngine();
+    own.followScene();
     didChangeValueForKey("scene"_hb);
 }
 

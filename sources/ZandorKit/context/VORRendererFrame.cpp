@@ -67,10 +67,41 @@ static bool canDrawInto(ZDRRendererContext* renderer)
     return status == GL_FRAMEBUFFER_COMPLETE;
 }
 
+namespace {
+
+// Also ends with an exception from a callback.
+class FrameScope {
+public:
+    explicit FrameScope(int32_t& depth)
+        : depth(depth)
+    {
+        depth++;
+    }
+    ~FrameScope() { depth--; }
+    FrameScope(const FrameScope&) = delete;
+    FrameScope& operator=(const FrameScope&) = delete;
+
+private:
+    int32_t& depth;
+};
+
+} // namespace
+
+// Callbacks may have set another scene: in this frame, or in one that an exception has ended.
 VORRendererFrame VORRendererReserved::draw(HGLContext* glContext)
 {
     HBObjectLock lock(&renderer, mutex);
     renderer.setContext(glContext);
+    followScene();
+    VORRendererFrame frame = drawScene();
+    if (followScene())
+        frame.pointOfView = nullptr;
+    return frame;
+}
+
+VORRendererFrame VORRendererReserved::drawScene()
+{
+    FrameScope scope(frameDepth);
     if (std::isnan(givenSystemTime) && !isFrozen)
         advanceClock(HBClockNow());
 
@@ -146,6 +177,7 @@ void VORRendererReserved::drawTree(ZDRNode* node)
     auto context = engineContext();
     if (!context->scene || !canDrawInto(context->rendererContext))
         return;
+    FrameScope scope(frameDepth);
     ZDRTransactionLockScope flushLock;
     ZDREntityLockScene sceneLock(context->scene);
     ZDREnginePipelineApplyNotificationQueue(ZDRSceneGetEnginePipeline(context->scene));

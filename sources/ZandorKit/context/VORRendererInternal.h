@@ -48,6 +48,8 @@ struct VORRendererReserved : VORObjectReserved {
 
     HBRecursiveMutex mutex{"renderer", HBLockPlace::Renderer};
 
+    int32_t frameDepth = 0; // a callback of a frame may draw another one
+
     // These are read at any time, also while a frame is drawn.
     mutable HBMutex fieldsMutex{"settings of a renderer"};
     HBRef<ZDREngineAdaptor> engine;
@@ -95,7 +97,11 @@ struct VORRendererReserved : VORObjectReserved {
     HBRef<ZDRScene> coreScene() const;
 
     void connectEngine(ZDREngineAdaptor* engine);
-    void setUpEngine(); // for the scene; with the renderer locked
+    // With the renderer locked.
+    void setUpEngine(); // for the scene
+    // When the renderer has got another scene. Not during a frame, which needs the scene that it
+    // has begun with: true when the engine has the new one now.
+    bool followScene();
     void keepPointOfView(const HBRef<VORNode>& node, bool isAdopted);
     void adoptPointOfView(ZDRNode* node);
     void observeTextures();
@@ -114,6 +120,7 @@ struct VORRendererReserved : VORObjectReserved {
 
     // With the GL context and the renderer locked.
     VORRendererFrame draw(HGLContext* glContext);
+    VORRendererFrame drawScene();
     void drawTree(ZDRNode* node); // without a frame around it
     VORRendererFrame drawOffscreen(const ZDRVector2& size);
     HBRef<HGImage> copyPicture(int32_t width, int32_t height);

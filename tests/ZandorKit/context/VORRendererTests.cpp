@@ -160,6 +160,41 @@ struct FrameCounter : VORSceneRendererDelegate {
     }
 };
 
+struct SceneChanger : VORSceneRendererDelegate {
+    HBRef<VORScene> next;
+    bool throws = false;
+    void rendererWillRenderScene(
+        VORSceneRenderer& renderer, const HBRef<VORScene>&, double) override
+    {
+        if (next)
+            renderer.setScene(std::exchange(next, nullptr));
+        if (std::exchange(throws, false))
+            throw std::runtime_error("the next level is not ready");
+    }
+};
+
+TEST_P(VORRenderers, ShowTheNextSceneAfterTheFrameThatHasAskedForIt)
+{
+    const Rectangle top{0, 0, 63, 31}, bottom{0, 32, 63, 63};
+    auto lower = half();
+    lower->rootNode()->childNodes().at(0)->setPosition({0, -0.5, 0});
+    auto changer = HBCreate<SceneChanger>();
+    auto renderer = makeRenderer(half());
+    renderer->setDelegate(changer);
+    auto picture = [&] { return redPart(renderer->copySnapshotWithSize({64, 64})); };
+    EXPECT_EQ(picture(), top);
+    changer->next = lower;
+    EXPECT_EQ(picture(), top);
+    EXPECT_EQ(renderer->pointOfView()->scene(), lower);
+    EXPECT_EQ(picture(), bottom);
+
+    changer->next = half();
+    changer->throws = true;
+    EXPECT_THROW(picture(), std::runtime_error);
+    EXPECT_EQ(picture(), top);
+    EXPECT_EQ(renderer->pointOfView()->scene(), renderer->scene());
+}
+
 // White to the right of this many sixteenths of a pixel from the middle.
 static HBRef<VORScene> makeEdge(double sixteenths)
 {
