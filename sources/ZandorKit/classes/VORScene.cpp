@@ -9,6 +9,10 @@ HBString* const VORSceneStartTimeAttributeKey = "kSceneStartTimeAttributeKey"_hb
 HBString* const VORSceneEndTimeAttributeKey = "kSceneEndTimeAttributeKey"_hb;
 HBString* const VORSceneFrameRateAttributeKey = "kSceneFrameRateAttributeKey"_hb;
 
+enum : uint32_t { kSetRootNode = 0 };
+
+static bool apply(HBObject*, uint64_t, HBObject*, HBString*, double);
+
 static constexpr VORMember kMembers[] = {
     VORProperty<&VORScene::rootNode, &VORScene::setRootNode>("rootNode"_hb),
     VORProperty<&VORScene::startTime, &VORScene::setStartTime>("startTime"_hb),
@@ -25,6 +29,7 @@ constinit VORClass kVORSceneClass{{
     .members = kMembers,
     .create = HBCreateInstance<VORScene>,
     .createCoreObject = VORCreateCoreObject<ZDRSceneCreate>,
+    .apply = apply,
 }};
 
 VORScene::VORScene()
@@ -100,11 +105,23 @@ void VORScene::setRootNode(const HBRef<VORNode>& node)
     auto root = node ? VORNode::nodeWithNodeRef(node->nodeRef().get()) : VORNode::node();
     if (root == rootNode())
         return;
+    if (root->parentNode())
+        root->removeFromParentNode();
     state<VORSceneReserved>().rootNode = root;
-    // A flush may have locked scenes that show the same as the tree, and want this one.
-    ZDREntityLockScene flushesOut(root->sceneRef() ? nullptr : root->coreObject().get());
-    locked(this, [&](ZDRScene* scene) { ZDRSceneSetRootNode(scene, root->nodeRef().get()); });
+    post<VORScene>(kSetRootNode, root->nodeRef().get());
+    VORTransaction::flush(); // at once, but after older changes of its tree
     didChangeValueForKey("rootNode"_hb);
+}
+
+static bool apply(HBObject* object, uint64_t, HBObject* arguments, HBString*, double)
+{
+    auto scene = HBCast<ZDRScene>(static_cast<VORScene*>(object)->coreObject());
+    auto root = static_cast<ZDRNode*>(arguments);
+    ZDREntityLockScene lock(root); // it may still be in another scene
+    if (ZDRNodeGetParent(root))    // an immediate change overtakes that which takes it out
+        ZDRNodeRemoveFromParentNode(root);
+    ZDRSceneSetRootNode(scene, root);
+    return true;
 }
 
 HBRef<VORNode> VORScene::nodeWithName(const HBRef<HBString>& name) const

@@ -3,6 +3,8 @@
 #include "LogLines.h"
 #include "TemporaryFolder.h"
 
+#include <thread>
+
 static const auto kArchive = HBDictionaryCreate({{VORSceneSourceFormat, VORSceneSourceFormatZDR}});
 
 TEST(VORScene, HasARootFromTheStart)
@@ -18,6 +20,55 @@ TEST(VORScene, HasARootFromTheStart)
     scene->setRootNode(other);
     EXPECT_EQ(other->scene(), scene);
     EXPECT_EQ(root->scene(), nullptr);
+}
+
+// Also while this thread or another one has a transaction open.
+TEST(VORScene, TakesARootThatWasInATreeAMomentAgo)
+{
+    enum { Outside, Inside, BesideAnother };
+    for (auto way : {Outside, Inside, BesideAnother}) {
+        LogLines log;
+        auto scene = VORScene::scene();
+        auto old = scene->rootNode();
+        auto floor = VORNode::nodeWithGeometry(VORFloor::floor());
+        auto tree = makeNode("tree"_hb, {floor});
+
+        std::atomic<int> step = 0;
+        std::thread other;
+        if (way == BesideAnother) {
+            other = std::thread([&] {
+                VORTransactionScope scope;
+                VORNode::node()->setPosition({1, 0, 0});
+                step = 1;
+                step.notify_all();
+                step.wait(1);
+            });
+            step.wait(0);
+        }
+        if (way == Inside)
+            VORTransaction::begin();
+        old->addChildNode(tree);
+        scene->setRootNode(tree);
+        if (way == Inside)
+            VORTransaction::commit();
+        if (way == BesideAnother) {
+            step = 2;
+            step.notify_all();
+            other.join();
+            VORTransaction::flush();
+        }
+
+        EXPECT_EQ(scene->rootNode(), tree) << way;
+        EXPECT_EQ(tree->scene(), scene) << way;
+        EXPECT_EQ(floor->scene(), scene) << way;
+        EXPECT_EQ(old->scene(), nullptr) << way;
+        for (auto& [parent, child] :
+            {std::pair(old, tree), {old->presentationNode(), tree->presentationNode()}}) {
+            EXPECT_EQ(child->parentNode(), nullptr) << way;
+            EXPECT_EQ(parent->countOfChildNodes(), 0) << way;
+        }
+        EXPECT_EQ(log.take(), std::vector<std::string>()) << way;
+    }
 }
 
 TEST(VORScene, KeepsItsSpeedInStepWithTheFrameRate)
