@@ -4,6 +4,7 @@
 #include "Host/Base/HBFormat.h"
 #include "ZandorKit/classes/VORFloor.h"
 #include "ZandorKit/classes/VORLevelOfDetail.h"
+#include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
@@ -196,6 +197,8 @@ void VORGeometry::insertMaterial(const HBRef<VORMaterial>& material, int64_t ind
 {
     if (isPresentationInstance())
         return model<VORGeometry>()->insertMaterial(material, index);
+    if (!material)
+        return VORKitLogErr("attempt to insert a null material in %@", this);
     auto& list = materialList();
     throwUnlessInRange(this, index, int64_t(list.size()) + 1);
     list.insert(list.begin() + index, material);
@@ -218,6 +221,8 @@ void VORGeometry::replaceMaterialAtIndex(int64_t index, const HBRef<VORMaterial>
 {
     if (isPresentationInstance())
         return model<VORGeometry>()->replaceMaterialAtIndex(index, material);
+    if (!material)
+        return VORKitLogErr("attempt to replace a material of %@ by a null one", this);
     auto& list = materialList();
     throwUnlessInRange(this, index, int64_t(list.size()));
     list[size_t(index)] = material;
@@ -269,10 +274,11 @@ HBRef<VORMaterial> VORGeometry::firstMaterial() const
 
 void VORGeometry::setFirstMaterial(const HBRef<VORMaterial>& material)
 {
-    if (materials().isEmpty())
-        insertMaterial(material, 0);
-    else
-        replaceMaterialAtIndex(0, material);
+    bool isEmpty = materials().isEmpty();
+    if (material)
+        isEmpty ? insertMaterial(material, 0) : replaceMaterialAtIndex(0, material);
+    else if (!isEmpty)
+        removeMaterialAtIndex(0);
 }
 
 HBRef<VORMaterial> VORGeometry::materialWithName(const HBRef<HBString>& name) const
@@ -540,7 +546,7 @@ HBRef<VORMaterial> VORGeometry::materialAtSpecialKey(
 {
     std::string_view name;
     int64_t index = 0;
-    if (!VORKitSplitSpecialKey(keyPath->text(), "materials[", ']', &name, rest))
+    if (!keyPath || !VORKitSplitSpecialKey(keyPath->text(), "materials[", ']', &name, rest))
         return nullptr;
     std::from_chars(name.data(), name.data() + name.size(), index);
     return materials().at(index);

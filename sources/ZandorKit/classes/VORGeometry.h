@@ -41,8 +41,8 @@ struct VORGeometry : VORShadable {
     // an HBException and changes nothing.
     HBArrayOf<VORMaterial> materials() const;
     void setMaterials(const HBArrayOf<VORMaterial>& materials);
-    HBRef<VORMaterial> firstMaterial() const; // null when there is none
-    void setFirstMaterial(const HBRef<VORMaterial>& material);
+    HBRef<VORMaterial> firstMaterial() const;                  // null when there is none
+    void setFirstMaterial(const HBRef<VORMaterial>& material); // null takes it away
     HBRef<VORMaterial> materialWithName(const HBRef<HBString>& name) const;
     void insertMaterial(const HBRef<VORMaterial>& material, int64_t index);
     void removeMaterialAtIndex(int64_t index);

@@ -126,7 +126,8 @@ static HBRef<VORGeometrySource> sourceWithDoubles(
 {
     static constexpr int64_t kComponents = sizeof(Vector) / sizeof(double);
     auto numbers = reinterpret_cast<const double*>(vectors);
-    std::vector<float> narrowed(numbers, numbers + std::max<int64_t>(count, 0) * kComponents);
+    int64_t length = vectors ? std::max<int64_t>(count, 0) * kComponents : 0;
+    std::vector<float> narrowed(numbers, numbers + length);
     auto data = HBDataCreate(narrowed.data(), int64_t(narrowed.size() * sizeof(float)));
     return VORGeometrySource::geometrySourceWithData(
         data, semantic, {.vectorCount = count, .componentsPerVector = kComponents});

@@ -9,8 +9,10 @@ using Box = VORNodeReserved::Box;
 
 static void write(const Box& box, VORVector3* minimum, VORVector3* maximum)
 {
-    *minimum = box.minimum;
-    *maximum = box.maximum;
+    if (minimum)
+        *minimum = box.minimum;
+    if (maximum)
+        *maximum = box.maximum;
 }
 
 static void merge(std::optional<Box>* box, const Box& other)
@@ -100,7 +102,9 @@ bool VORNode::getBoundingSphereCenter(VORVector3* center, double* radius) const
     }
     if (!sphere)
         return false;
-    *center = sphere->center;
-    *radius = sphere->radius;
+    if (center)
+        *center = sphere->center;
+    if (radius)
+        *radius = sphere->radius;
     return true;
 }

@@ -124,6 +124,8 @@ HBArrayOf<VORNode> VORNode::objectInChildNodesWithAttribute(
 HBRef<VORNode> VORNode::nodeAtSpecialKey(const HBString* keyPath, HBRef<HBString>* rest) const
 {
     std::string_view name;
+    if (!keyPath)
+        return nullptr;
     if (VORKitSplitSpecialKey(keyPath->text(), "nodeNamed(", ')', &name, rest))
         return childNodeWithName(HBStringCreate(name));
     if (!VORKitSplitSpecialKey(keyPath->text(), "children[", ']', &name, rest))

@@ -44,8 +44,18 @@ HBRef<HBString> VORObjectCopyDescription(const HBObject* object)
 
 // Key-value coding
 
+// False after an error line. Scripts may give anything.
+static bool isKey(const HBString* key, const VORObject* object)
+{
+    if (!key)
+        VORKitLogErr("attempt to use a null key with %@", object);
+    return key;
+}
+
 HBRef<HBObject> VORObject::valueForKey(const HBRef<HBString>& key) const
 {
+    if (!isKey(key, this))
+        return nullptr;
     const VORMember* member = VORClassGetMember(publicClass(), key);
     return member && member->get ? member->get(const_cast<VORObject*>(this))
                                  : valueForUndefinedKey(key);
@@ -53,6 +63,8 @@ HBRef<HBObject> VORObject::valueForKey(const HBRef<HBString>& key) const
 
 void VORObject::setValue(const VORBoxed& value, const HBRef<HBString>& key)
 {
+    if (!isKey(key, this))
+        return;
     const VORMember* member = VORClassGetMember(publicClass(), key);
     if (!member || !member->get)
         setValueForUndefinedKey(value.object, key);
@@ -126,6 +138,8 @@ HBRef<ZDRValue> VORCopyValueFromPeerProperty(const VORObject* object, const HBRe
 void VORObject::addObserver(
     const HBRef<HBObject>& observer, const HBRef<HBString>& key, std::function<void()> block)
 {
+    if (!isKey(key, this))
+        return;
     if (!reserved->observers)
         reserved->observers = std::make_unique<std::vector<VORObjectReserved::Observer>>();
     reserved->observers->push_back({observer, HBStringCreateCopy(key), std::move(block)});
@@ -138,7 +152,7 @@ void VORObject::removeObserver(const HBRef<HBObject>& observer, const HBRef<HBSt
     // Those whose objects have gone go, too.
     std::erase_if(*reserved->observers, [&](const VORObjectReserved::Observer& each) {
         auto object = each.object.get();
-        return !object || (object == observer && each.key->equals(key));
+        return !object || (object == observer && HBEqual(each.key, key));
     });
     if (reserved->observers->empty())
         reserved->observers = nullptr;

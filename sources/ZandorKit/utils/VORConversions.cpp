@@ -68,6 +68,8 @@ HBRef<ZDRValue> ZDRValueFromColor(const HBObject* object)
 
 bool VORKitSplitKVCPath(const HBString* path, HBRef<HBString>* head, HBRef<HBString>* rest)
 {
+    if (!path)
+        return false;
     auto parts = HBSplitAtFirst(path->text(), ".");
     *head = HBStringCreate(parts ? parts->first : path->text());
     *rest = parts ? HBStringCreate(parts->second) : nullptr;

@@ -128,6 +128,33 @@ TEST_P(VORClassTables, LeadToValuesThatReachTheRuntime)
     }
 }
 
+// Scripts leave arguments out, and give values of any kind.
+TEST_P(VORClassTables, HaveMessagesThatCopeWithoutArguments)
+{
+    LogLines log;
+    for (const VORClass* type = GetParam(); type; type = type->superclass()) {
+        for (const VORMember& member : type->members) {
+            SCOPED_TRACE(member.name->text());
+            auto object = VORCreateWithClass(*GetParam());
+            try {
+                if (member.call)
+                    member.call(object, {});
+                if (member.set)
+                    member.set(object, nullptr);
+            } catch (const HBException&) { // as for an index that is out of range
+            }
+            VORTransaction::flush();
+        }
+    }
+    auto object = VORCreateWithClass(*GetParam());
+    log.take();
+    EXPECT_EQ(object->valueForKey(nullptr), nullptr);
+    object->setValue(1, nullptr);
+    EXPECT_EQ(object->valueForKeyPath(nullptr), nullptr);
+    object->setValueForKeyPath(1, nullptr);
+    EXPECT_EQ(log.take().size(), 4u);
+}
+
 // Those have no runtime object of their own.
 TEST(VORClassTable, LeadsToValuesOfTextureSlotsAndOptions)
 {

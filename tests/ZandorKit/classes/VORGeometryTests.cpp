@@ -83,6 +83,35 @@ TEST(VORGeometries, RefuseWhatTheirDataDoesNotHold)
     }
 }
 
+TEST(VORGeometries, HaveNoNullMaterials)
+{
+    LogLines log;
+    auto box = VORBox::boxWithWidth(1, 2, 3, 0);
+    auto first = box->firstMaterial();
+    box->insertMaterial(nullptr, 0);
+    box->replaceMaterialAtIndex(0, nullptr);
+    EXPECT_EQ(log.take().size(), 2u);
+    EXPECT_EQ(box->materials().count(), 1);
+    EXPECT_EQ(box->firstMaterial(), first);
+
+    auto bare = VORGeometry::geometry();
+    for (auto& geometry : {HBRef<VORGeometry>(box), bare}) {
+        geometry->setFirstMaterial(bare->firstMaterial());
+        EXPECT_TRUE(geometry->materials().isEmpty());
+    }
+    VORTransaction::flush();
+    EXPECT_TRUE(box->presentationGeometry()->materials().isEmpty());
+    EXPECT_EQ(log.take(), std::vector<std::string>());
+
+    EXPECT_FALSE(VORGeometrySource::geometrySourceWithVertices(nullptr, 3));
+    EXPECT_EQ(log.take().size(), 1u);
+    auto node = VORNode::nodeWithGeometry(box);
+    double radius = 0;
+    EXPECT_TRUE(node->getBoundingBoxMin(nullptr, nullptr));
+    EXPECT_TRUE(node->getBoundingSphereCenter(nullptr, &radius));
+    EXPECT_GT(radius, 1);
+}
+
 TEST(VORGeometries, SaveAPictureOfACopiedMaterialOnce)
 {
     TemporaryFolder folder;
