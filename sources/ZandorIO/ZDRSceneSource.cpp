@@ -1,5 +1,6 @@
 #include "ZandorIO/ZDRSceneSource.h"
 
+#include "Host/Base/HBClock.h"
 #include "Host/Base/HBFile.h"
 #include "Host/Base/HBLock.h"
 #include "Host/Base/HBSet.h"
@@ -11,6 +12,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
+#include <thread>
 
 constinit HBClass kZDRSceneSourceContextClass{
     .name = "ZDRSceneSource",
@@ -239,6 +242,31 @@ HBRef<HBMutableDictionary> ZDRIOCreateImportContextFromOptions(
 
 static constinit HBMutex loadingMutex{"loading", HBLockPlace::Loading};
 
+// exit() destroys what the library for documents goes on using in other threads. So this keeps them
+// from loading. It waits no longer than a second: a load may wait for the web, or have called
+// exit() itself.
+static void keepFromLoading()
+{
+    double latest = HBClockNow() + 1;
+    while (!loadingMutex.try_lock() && HBClockNow() < latest)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
+// After the first document: what the library has made for it is destroyed later then.
+static void prepareForExit()
+{
+    [[maybe_unused]] static const int result = std::atexit(keepFromLoading);
+}
+
+static HBRef<ZDRScene> loadDocument(ZDRSceneSource* source, HBURL* url, HBData* data,
+    HBDictionary* options, const ZDRSceneSourceStatusBlock& block)
+{
+    auto scene =
+        ZDRIO_COLLADA_LoadScene(url, data, source->library, options, block, source->properties);
+    prepareForExit();
+    return scene;
+}
+
 static HBRef<ZDRScene> loadWavefrontFile(
     ZDRSceneSource* source, HBDictionary* options, const ZDRSceneSourceStatusBlock& block)
 {
@@ -258,8 +286,7 @@ static HBRef<ZDRScene> loadFromURL(ZDRSceneSource* source, ZDRSceneSourceFileFor
     auto url = source->url->copyAbsoluteURL();
     switch (format) {
     case ZDRSceneSourceFileFormatCOLLADA:
-        return ZDRIO_COLLADA_LoadScene(
-            url, nullptr, source->library, options, block, source->properties);
+        return loadDocument(source, url, nullptr, options, block);
     case ZDRSceneSourceFileFormatArchive:
         return ZDRIOCreateSceneAtURL(url, source, source->library, options, block);
     case ZDRSceneSourceFileFormatOBJ:
@@ -276,8 +303,7 @@ static HBRef<ZDRScene> loadFromData(ZDRSceneSource* source, ZDRSceneSourceFileFo
     if (format == ZDRSceneSourceFileFormatOBJ)
         return loadWavefrontFile(source, options, block);
     if (format != ZDRSceneSourceFileFormatArchive)
-        return ZDRIO_COLLADA_LoadScene(
-            source->url, source->data, source->library, options, block, source->properties);
+        return loadDocument(source, source->url, source->data, options, block);
     return source->url
         ? ZDRIOCreateSceneAtURL(source->url, source, source->library, options, block)
         : ZDRIOCreateSceneWithData(source->data, source, source->library, options, block);
@@ -313,9 +339,11 @@ void ZDRSceneSourcePerformConsistencyCheck(
         return;
     HBRef<HBError> error;
     auto format = ZDRSceneSourceGetFileFormat(source, &error);
-    if (error)
+    if (error) {
         ZDRSceneSourceReportError(block, 1, error);
-    else if (format == ZDRSceneSourceFileFormatCOLLADA)
+    } else if (format == ZDRSceneSourceFileFormatCOLLADA) {
         ZDRIO_COLLADA_PerformConsistencyCheck(
             source->url->copyAbsoluteURL().get(), source->data, block);
+        prepareForExit();
+    }
 }

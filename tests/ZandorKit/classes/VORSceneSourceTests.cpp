@@ -10,6 +10,10 @@
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
 
 #include <cerrno>
+#include <cstdlib>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
 
 static std::string makeDocument()
 {
@@ -147,6 +151,28 @@ TEST(VORSceneSource, LoadsOnceForTheSameOptions)
     EXPECT_EQ(scene, source->sceneWithOptions(HBDictionaryCreate({{"a"_hb, kHBTrue}})));
     EXPECT_NE(scene, source->sceneWithOptions());
     EXPECT_FALSE(source->sceneWithOptions(nullptr, nullptr, kVORNodeClass)); // no class of scenes
+}
+
+// What the document library has made for its first document ends with the process, while this
+// thread goes on.
+TEST(VORSceneSourceAlone, LoadsUntilTheProcessEnds)
+{
+    pid_t child = fork();
+    if (!child) {
+        std::atexit([] { std::this_thread::sleep_for(std::chrono::milliseconds(100)); });
+        auto load = [] {
+            VORSceneSource::sceneSourceWithData(dataOf(makeDocument()))->sceneWithOptions();
+        };
+        load();
+        std::thread([load] {
+            for (;;)
+                load();
+        }).detach();
+        std::exit(0);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
 }
 
 TEST(VORSceneSource, SaysWhatIsWrongInTheWordsOfTheSystem)
