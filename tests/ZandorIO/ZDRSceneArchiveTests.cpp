@@ -238,8 +238,8 @@ TEST(ZDRSceneArchive, KeepsAnimationsOnTheirNodes)
     EXPECT_EQ(findNode(loaded, "root")->transforms->matrix.m[12], 0);
 }
 
-// Names that are made up for groups without one are also the keys under which they play.
-TEST(ZDRSceneArchive, KeepsAnimationsWithMadeUpNamesApart)
+// So a new one takes the place of the one that was loaded, and that on another node stays.
+TEST(ZDRSceneArchive, KeepsAnimationsUnderTheirKeys)
 {
     TemporaryFolder folder;
     auto scene = makeFullScene();
@@ -248,12 +248,12 @@ TEST(ZDRSceneArchive, KeepsAnimationsWithMadeUpNamesApart)
     ASSERT_TRUE(save(scene, folder / "first.zdr"));
     auto second = loadFile(folder / "first.zdr").scene;
     ASSERT_TRUE(second);
-    ZDREntityRemoveAllAnimations(findNode(second, "b"));
     animate(findNode(second, "c"), "position.y"_hb);
     ASSERT_TRUE(save(second, folder / "second.zdr"));
     auto third = loadFile(folder / "second.zdr").scene;
     ASSERT_TRUE(third);
-    EXPECT_NEAR(xAt(third, "c", 0.25), 5, 1e-6);
+    EXPECT_NEAR(xAt(third, "b", 0.25), 5, 1e-6);
+    EXPECT_EQ(xAt(third, "c", 0.25), 0);
     EXPECT_NEAR(findNode(third, "c")->transforms->matrix.m[13], 5, 1e-6);
 }
 

@@ -64,7 +64,7 @@ struct AnimationArchiver {
         ZDRAnimation* animation, const ZDRAnimationNode* node) const;
     HBRef<ZDRAnimationGroup> createGroup(
         ZDRAnimationGroup* group, const ZDRAnimationNode* node) const;
-    void add(const ZDRAnimationNode* node) const;
+    void add(const ZDRAnimationNode* node, HBString* key) const;
 };
 
 } // namespace
@@ -131,14 +131,19 @@ HBRef<ZDRAnimationGroup> AnimationArchiver::createGroup(
     return copy;
 }
 
-void AnimationArchiver::add(const ZDRAnimationNode* node) const
+// The reader plays a group under its name.
+void AnimationArchiver::add(const ZDRAnimationNode* node, HBString* key) const
 {
     ZDRAnimation* animation = node->animation;
     if (auto group = HBCast<ZDRAnimationGroup>(animation)) {
-        ZDRLibraryAddEntry(library, createGroup(group, node).get());
+        auto copy = createGroup(group, node);
+        if (!ZDRAnimationGetName(copy))
+            ZDRAnimationSetName(copy, key);
+        ZDRLibraryAddEntry(library, copy.get());
     } else if ((HBCast<ZDRKeyframedAnimation>(animation) || HBCast<ZDRSimpleAnimation>(animation))
         && node->channel) {
         auto wrapper = ZDRAnimationGroupCreate();
+        ZDRAnimationSetName(wrapper, key);
         wrapper->channels->append(createChannel(node->channel, animation, node));
         ZDRLibraryAddEntry(library, wrapper.get());
     } else {
@@ -153,7 +158,7 @@ void ZDRAnimationManagerFillLibraryForSerialization(
     for (auto [owner, animated] : manager->animatedObjects) {
         for (auto [key, node] : animated.nodes) {
             if (ZDRAnimationGetIsSceneTimeBased(node->animation))
-                AnimationArchiver{library, owner}.add(node);
+                AnimationArchiver{library, owner}.add(node, key);
         }
     }
 }

@@ -7,6 +7,7 @@
 
 #include "../../ZandorRuntime/Animation/AnimatedScene.h"
 #include "LogLines.h"
+#include "TemporaryFolder.h"
 
 #include <functional>
 #include <thread>
@@ -300,4 +301,35 @@ TEST_F(VORAnimations, LetGoOfADelegateThatKeepsTheirNode)
     frame(start + 3);
     EXPECT_FALSE(weakKeeper.get());
     EXPECT_FALSE(weakNode.get());
+}
+
+TEST_F(VORAnimations, KeepTheirKeysInFiles)
+{
+    TemporaryFolder folder;
+    auto url = HBURLCreateWithFileSystemPath(folder / "top.zdr");
+    auto scene = VORScene::scene();
+    auto top = VORNode::node();
+    top->setName("top"_hb);
+    scene->rootNode()->addChildNode(top);
+    auto spin = HCBasicAnimationCreate("position.x"_hb);
+    spin->fromValue = HBNumberCreate(0);
+    spin->toValue = HBNumberCreate(10);
+    spin->duration = 10;
+    scene->addSceneAnimation(spin, "spin"_hb, top);
+    ASSERT_TRUE(scene->writeToURL(
+        url, HBDictionaryCreate({{VORSceneSourceFormat, VORSceneSourceFormatZDR}})));
+
+    scene = VORScene::sceneWithURL(url);
+    ASSERT_TRUE(scene);
+    top = scene->rootNode()->childNodeWithName("top"_hb);
+    auto core = scene->sceneRef();
+    auto placeAt = [&](double time) {
+        ZDREntityLockScene lock(core);
+        ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(core));
+        ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(core), start, time);
+        return top->presentationNode()->position().x;
+    };
+    EXPECT_NEAR(placeAt(2), 2, 1e-6);
+    top->pauseAnimationForKey("spin"_hb);
+    EXPECT_NEAR(placeAt(5), 2, 1e-6);
 }
