@@ -366,9 +366,40 @@ static void copyChannel(const ZDRAnimationChannel* channel, ZDREntity* entity, H
         ZDREntityAddAnimationForKey(entity, animation, copy, key);
 }
 
+// Null unless this very animation of the application plays under the key.
+static HBRef<ZDRAnimationChannel> playingChannel(
+    const ZDREntity* entity, const HBString* key, const HBObject* client)
+{
+    ZDREntityLockScene lock(entity);
+    const HBDictionary* animations = ZDREntityGetAnimations(entity);
+    auto channel = animations ? animations->get<ZDRAnimationChannel>(key) : nullptr;
+    ZDRAnimation* animation = channel ? ZDRAnimationChannelGetAnimation(channel) : nullptr;
+    return animation && ZDRAnimationGetClientAnimation(animation) == client ? channel : nullptr;
+}
+
+// Not when a texture slot of the object has got the animation: its path begins at the slot, and
+// only the runtime knows the whole way.
+static bool canAddAgain(
+    const VORAnimatable* object, const HCAnimation* animation, const ZDRAnimationChannel* channel)
+{
+    std::vector<VORAnimationBinding> bindings;
+    findTargets(object, animation, &bindings);
+    return std::ranges::any_of(bindings, [channel](const VORAnimationBinding& binding) {
+        if (binding.pathWords || binding.customValue)
+            return true;
+        HBObject* start = binding.target.object;
+        ZDREntityLockScene lock(start);
+        ZDRModelInfo place = ZDRHBTypeGetModelInfoAtPath(start, binding.target.keyPath, false);
+        const ZDRModelTarget* target = channel->target;
+        return place.address && (!target || target->targetAddress == place.address);
+    });
+}
+
 void VORAnimatable::copyAnimationsTo(VORAnimatable* copy) const
 {
-    auto entity = HBCast<ZDREntity>(copy->coreObject());
+    auto entity = HBCast<ZDREntity>(coreObject()), copied = HBCast<ZDREntity>(copy->coreObject());
+    if (!entity || !copied)
+        return;
     HBRef<HBDictionary> animations;
     {
         auto table = knownAnimations();
@@ -377,10 +408,15 @@ void VORAnimatable::copyAnimationsTo(VORAnimatable* copy) const
     }
     for (auto [name, value] : *animations) {
         auto key = static_cast<HBString*>(name);
-        if (auto animation = HBCast<HCAnimation>(value))
+        auto animation = HBCast<HCAnimation>(value);
+        if (animation && playingChannel(copied, key, animation))
+            continue; // a texture slot has brought it along
+        HBRef<ZDRAnimationChannel> channel = animation ? playingChannel(entity, key, animation)
+                                                       : HBRef(HBCast<ZDRAnimationChannel>(value));
+        if (animation && (!channel || canAddAgain(this, animation, channel)))
             copy->addAnimation(animation, key);
         else
-            copyChannel(static_cast<ZDRAnimationChannel*>(value), entity, key);
+            copyChannel(channel, copied, key);
     }
     // Known again when it is asked for.
     setTable(&copy->state<VORAnimatableReserved>().animations, nullptr);

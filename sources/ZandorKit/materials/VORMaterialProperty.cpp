@@ -702,6 +702,8 @@ void VORMaterialProperty::copyPropertiesFrom(const HBRef<VORMaterialProperty>& o
     setBorderColor(other->borderColor());
     setProceduralContents(other->proceduralContents());
     setMappingChannel(other->mappingChannel());
+    if (other->state<VORAnimatableReserved>().animations) // the owner copies what it knows itself
+        other->copyAnimationsTo(this);
 }
 
 // Pictures

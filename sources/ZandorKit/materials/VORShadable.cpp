@@ -29,15 +29,11 @@ VORShadableHelper* VORShadable::helper() const
     return helper;
 }
 
-// What an earlier public object has left goes on with this one.
 void VORShadable::syncPeerModel()
 {
     VOREntity::syncPeerModel();
-    auto entity = HBCast<ZDREntity>(coreObject());
-    auto& own = state<VORShadableReserved>();
-    own.helper = VORShadableHelperOfEntity(entity);
-    if (!own.helper && ZDREntityGetShaderModifiers(entity))
-        helper()->noteModifiersOfEntity(entity);
+    state<VORShadableReserved>().helper =
+        VORShadableHelperOfEntity(HBCast<ZDREntity>(coreObject()).get());
 }
 
 // Shader modifiers
@@ -164,5 +160,9 @@ void VORShadable::copyTo(VORAnimatable* copy) const
     auto shadable = static_cast<VORShadable*>(copy);
     if (auto modifiers = shaderModifiers())
         shadable->setShaderModifiers(modifiers);
-    shadable->setProgram(program());
+    auto& helper = state<VORShadableReserved>().helper;
+    if (helper && helper->currentProgram())
+        shadable->helper()->copyProgram(helper);
+    else
+        shadable->setProgram(program());
 }

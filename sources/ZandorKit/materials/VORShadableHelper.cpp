@@ -20,7 +20,13 @@ constinit HBClass kVORShadableHelperClass{.name = "VORShadableHelper"};
 
 using UniformTypes = decltype(VORShadableHelper::uniformTypes);
 
-enum : uint64_t { kSetProgram = 0, kSetModifiers = 1, kSetUniform = 2, kSetOpaque = 3 };
+enum : uint64_t {
+    kSetProgram = 0,
+    kSetModifiers = 1,
+    kSetUniform = 2,
+    kSetOpaque = 3,
+    kSetLoadedProfile = 4,
+};
 
 // The program
 
@@ -117,6 +123,15 @@ static ZDRFXPass* firstPass(ZDRMaterial* material, bool create)
 }
 
 // -1 for a semantic that is no attribute.
+// Null for the program of a document.
+static HBRef<VORShadableHelper> helperOfPass(const ZDRFXPass* pass)
+{
+    const ZDRFXProgram* program = pass ? ZDRFXPassGetProgram(pass) : nullptr;
+    const ZDRFXProgramDelegate* delegate = program ? ZDRFXProgramGetDelegate(program) : nullptr;
+    return delegate ? HBCast<VORShadableHelper>(ZDRFXProgramDelegateGetUserInfo(delegate))
+                    : nullptr;
+}
+
 static int64_t attributeIndex(const HBString* semantic, const HBDictionary* options)
 {
     static constexpr int64_t kFirstTexcoord = 6, kLastChannel = 7;
@@ -166,6 +181,8 @@ static void applyProgram(ZDREntity* entity, const ProgramTexts& texts)
     if (!texts.vertexShader || !texts.fragmentShader)
         return;
     ZDRMaterial* material = shadedMaterial(entity, true);
+    if (!helperOfPass(firstPass(material, false))) // copies share what a document has brought
+        ZDRMaterialRemoveProfile(material, kZDREffectProfileGLSL);
     ZDRFXPass* pass = firstPass(material, true);
     auto program = ZDRFXGLSLProgramCreateWithSources(texts.vertexShader, texts.fragmentShader);
     ZDRFXProgramSetClientProgram(program, true);
@@ -179,6 +196,13 @@ static void applyProgram(ZDREntity* entity, const ProgramTexts& texts)
             .get());
     ZDRFXPassSetDrawInstruction(pass, kZDRFXDrawGeometry);
     ZDRFXPassSetProgram(pass, program);
+    ZDRMaterialShadingDidUpdate(material);
+}
+
+static void applyLoadedProfile(ZDREntity* entity, ZDREffectProfile* profile)
+{
+    ZDRMaterial* material = shadedMaterial(entity, true);
+    material->profiles[kZDREffectProfileGLSL] = profile;
     ZDRMaterialShadingDidUpdate(material);
 }
 
@@ -209,6 +233,9 @@ static bool apply(
     case kSetOpaque:
         if (ZDRMaterial* material = shadedMaterial(entity, false))
             ZDRMaterialShadingDidUpdate(material);
+        break;
+    case kSetLoadedProfile:
+        applyLoadedProfile(entity, static_cast<ZDREffectProfile*>(arguments));
         break;
     }
     return true;
@@ -254,12 +281,13 @@ HBRef<VORProgram> VORShadableHelper::currentProgram() const
     return program;
 }
 
-void VORShadableHelper::setProgram(const HBRef<VORProgram>& wanted)
+void VORShadableHelper::setProgram(const HBRef<VORProgram>& wanted, HBRef<ZDREffectProfile> profile)
 {
     HBRef<VORProgram> previous = wanted;
     {
         std::lock_guard lock(mutex);
         std::swap(program, previous);
+        std::swap(loadedProfile, profile);
     }
     HBNotificationRemoveObserver(this, VORProgramDidChangeNotification, nullptr);
     if (wanted)
@@ -268,7 +296,13 @@ void VORShadableHelper::setProgram(const HBRef<VORProgram>& wanted)
 
 void VORShadableHelper::sendProgram()
 {
-    auto shown = currentProgram();
+    HBRef<VORProgram> shown;
+    HBRef<ZDREffectProfile> outdated;
+    {
+        std::lock_guard lock(mutex);
+        shown = program;
+        std::swap(outdated, loadedProfile);
+    }
     if (!shown)
         return post(this, kSetProgram, nullptr);
     ProgramTexts texts{this, shown->vertexShader(), shown->fragmentShader(), shown->name()};
@@ -276,6 +310,22 @@ void VORShadableHelper::sendProgram()
         texts.symbols.push_back(
             {symbol, shown->semanticForSymbol(symbol), shown->optionsForSymbol(symbol)});
     post(this, kSetProgram, HBBoxCreate(std::move(texts)).get());
+}
+
+void VORShadableHelper::copyProgram(const VORShadableHelper* source)
+{
+    HBRef<VORProgram> copied;
+    HBRef<ZDREffectProfile> profile;
+    {
+        std::lock_guard lock(source->mutex);
+        copied = source->program;
+        profile = source->loadedProfile;
+    }
+    setProgram(copied, profile);
+    if (profile)
+        post(this, kSetLoadedProfile, profile);
+    else
+        sendProgram();
 }
 
 void VORShadableHelper::setOpaque(bool wanted)
@@ -308,15 +358,6 @@ static void noteUniforms(const ZDRShaderModifier* modifier, UniformTypes* types)
         for (auto [name, type] : *uniforms)
             types->set(static_cast<HBString*>(const_cast<HBObject*>(name)),
                 ZDRBaseType(static_cast<HBNumber*>(type)->integer()));
-    }
-}
-
-// Those of a runtime object, whoever has set them.
-void VORShadableHelper::noteModifiersOfEntity(const ZDREntity* shaded)
-{
-    if (const HBArray* known = ZDREntityGetShaderModifiers(shaded)) {
-        for (ZDRShaderModifier* modifier : HBEach<ZDRShaderModifier>(known))
-            noteUniforms(modifier, &uniformTypes);
     }
 }
 
@@ -373,12 +414,52 @@ void VORShadableHelper::sendUniform(
         animates && converted ? key.get() : nullptr);
 }
 
+// What there is already
+
+// The program of a document as an application would have made it. Null when it lacks a shader.
+static HBRef<VORProgram> createProgram(const ZDREffectProfile* profile, const ZDRFXPass* pass)
+{
+    auto loaded = HBCast<ZDRFXGLSLProgram>(ZDRFXPassGetProgram(pass));
+    if (!loaded)
+        return nullptr;
+    auto program = VORProgram::program();
+    program->setName(ZDREntityGetName(loaded));
+    for (ZDRFXShaderStage stage : {kZDRFXShaderStageVertex, kZDRFXShaderStageFragment}) {
+        const ZDRFXShader* shader = ZDRFXGLSLProgramGetShader(loaded, stage);
+        if (!shader)
+            return nullptr;
+        HBString* source = ZDRFXShaderGetSource(shader);
+        if (stage == kZDRFXShaderStageVertex)
+            program->setVertexShader(source);
+        else
+            program->setFragmentShader(source);
+        for (const ZDRFXBinding* binding : shader->bindings) {
+            auto parameter = ZDREffectProfileGetParameterWithID(profile, binding->paramRef);
+            if (parameter && parameter->semantic && binding->symbol)
+                program->setSemantic(parameter->semantic, binding->symbol, parameter->options);
+        }
+    }
+    return program;
+}
+
 HBRef<VORShadableHelper> VORShadableHelperOfEntity(ZDREntity* entity)
 {
     ZDRMaterial* material = shadedMaterial(entity, false);
     const ZDRFXPass* pass = material ? firstPass(material, false) : nullptr;
-    const ZDRFXProgram* program = pass ? ZDRFXPassGetProgram(pass) : nullptr;
-    const ZDRFXProgramDelegate* delegate = program ? ZDRFXProgramGetDelegate(program) : nullptr;
-    return delegate ? HBCast<VORShadableHelper>(ZDRFXProgramDelegateGetUserInfo(delegate))
-                    : nullptr;
+    if (auto known = helperOfPass(pass))
+        return known;
+    const HBArray* modifiers = ZDREntityGetShaderModifiers(entity);
+    if (!pass && !modifiers)
+        return nullptr;
+    auto helper = HBCreate<VORShadableHelper>();
+    helper->entity = entity;
+    if (modifiers) {
+        for (ZDRShaderModifier* modifier : HBEach<ZDRShaderModifier>(modifiers))
+            noteUniforms(modifier, &helper->uniformTypes);
+    }
+    if (pass) {
+        ZDREffectProfile* profile = ZDRMaterialGetProfile(material, kZDREffectProfileGLSL, false);
+        helper->setProgram(createProgram(profile, pass), profile);
+    }
+    return helper;
 }

@@ -5,6 +5,7 @@
 #include "ZandorKit/classes/VOREntityInternal.h"
 #include "ZandorKit/materials/VORShadable.h"
 
+struct ZDREffectProfile;
 struct ZDRFXProgramDelegate;
 
 extern HBClass kVORShadableHelperClass;
@@ -22,14 +23,16 @@ struct VORShadableHelper : HBObject {
     // Read while frames are drawn.
     mutable HBMutex mutex{"shading"};
     HBRef<VORProgram> program;
+    HBRef<ZDREffectProfile> loadedProfile; // of a document, while the program is as it was there
     HBTable<HBRef<HBString>, VORBindingBlock, HBObjectsByValue> binders, unbinders;
 
-    void setProgram(const HBRef<VORProgram>& program);
+    void setProgram(
+        const HBRef<VORProgram>& program, HBRef<ZDREffectProfile> loadedProfile = nullptr);
     HBRef<VORProgram> currentProgram() const;
     void sendProgram(); // as it is now
+    void copyProgram(const VORShadableHelper* source);
     void setOpaque(bool isOpaque);
     void setModifiers(const HBDictionary* modifiers);
-    void noteModifiersOfEntity(const ZDREntity* entity);
     void sendUniform(const HBString* name, const HBRef<HBObject>& value, bool animates);
     void setBlock(
         decltype(binders) VORShadableHelper::*table, const HBString* symbol, VORBindingBlock block);
@@ -42,7 +45,8 @@ protected:
     ~VORShadableHelper();
 };
 
-// Of the program that the runtime's material or geometry has, or null.
+// What the runtime's material or geometry has already: from an earlier public object, or from a
+// document. Null when that is nothing.
 HBRef<VORShadableHelper> VORShadableHelperOfEntity(ZDREntity* entity);
 
 struct VORShadableReserved : VOREntityReserved {

@@ -3,6 +3,7 @@
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
 #include "../../ZandorRuntime/Animation/AnimatedScene.h"
@@ -301,6 +302,42 @@ TEST_F(VORAnimations, LetGoOfADelegateThatKeepsTheirNode)
     frame(start + 3);
     EXPECT_FALSE(weakKeeper.get());
     EXPECT_FALSE(weakNode.get());
+}
+
+// Their paths begin at the slot, and its owner doesn't know them.
+TEST_F(VORAnimations, OfTextureSlotsAreCopiedWithTheOwner)
+{
+    auto fade = [](double from) {
+        auto animation = HCBasicAnimationCreate("intensity"_hb);
+        animation->fromValue = HBNumberCreate(from);
+        animation->toValue = HBNumberCreate(1);
+        animation->duration = 1;
+        return animation;
+    };
+    for (bool isPlaying : {false, true}) {
+        auto material = VORMaterial::material();
+        auto original = VORNode::nodeWithGeometry(VORBox::boxWithWidth(1, 1, 1, 0));
+        original->geometry()->setFirstMaterial(material);
+        VORNode::nodeWithNodeRef(node)->addChildNode(original);
+        material->specular()->addAnimation(fade(0.5), "fade"_hb);
+        light->gobo()->addAnimation(fade(0), "fade"_hb);
+        light->addAnimation(move(0, 10), "move"_hb);
+        if (isPlaying)
+            flush();
+        auto other = VORNode::nodeWithGeometry(VORBox::boxWithWidth(1, 1, 1, 0));
+        auto copy = material->copy();
+        other->geometry()->setFirstMaterial(copy);
+        other->setLight(light->copy());
+        VORNode::nodeWithNodeRef(node)->addChildNode(other);
+        VORTransaction::flush();
+        frame(HBClockNow() + 0.5);
+        auto lamp = other->light();
+        EXPECT_NEAR(copy->specular()->presentationMaterialProperty()->intensity(), 0.75, 0.2);
+        EXPECT_EQ(copy->diffuse()->presentationMaterialProperty()->intensity(), 1);
+        EXPECT_NEAR(lamp->gobo()->presentationMaterialProperty()->intensity(), 0.5, 0.4);
+        EXPECT_NEAR(lamp->presentationLight()->zFar(), 5, 4);
+        light->removeAllAnimations();
+    }
 }
 
 TEST_F(VORAnimations, KeepTheirKeysInFiles)

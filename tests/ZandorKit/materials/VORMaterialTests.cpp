@@ -11,6 +11,7 @@
 
 #include "LogLines.h"
 #include "SceneRenderer.h"
+#include "ZandorIO/collada/ColladaText.h"
 
 #include <epoxy/gl.h>
 #include <filesystem>
@@ -269,6 +270,55 @@ TEST_P(VORMaterials, DrawWithAProgramOfTheApplication)
     again->setProgram(nullptr);
     draw();
     EXPECT_EQ(at(30, 30), kWhite);
+}
+
+// With a value that only the document knows.
+TEST(VORMaterialsOfDocuments, AreCopiedWithTheirProgram)
+{
+    auto shader = [](const char* stage, const char* code, const char* binding) {
+        return std::string("<shader stage=\"") + stage + "\"><name source=\"" + code
+            + "\">main</name>" + binding + "</shader>";
+    };
+    std::string text = colladaDocument(
+        "<library_effects><effect id=\"e\"><profile_COMMON><technique sid=\"t\"><constant>"
+        "<emission><color>0 0 1 1</color></emission></constant></technique></profile_COMMON>"
+        "<profile_GLSL><code sid=\"v\">void main() { gl_Position = gl_ModelViewProjectionMatrix *"
+        " gl_Vertex; }</code><code sid=\"f\">uniform vec4 paint; void main() { gl_FragColor = "
+        "paint; }</code><newparam sid=\"red\"><float4>1 0 0 1</float4></newparam>"
+        "<technique sid=\"t\"><pass><draw>GEOMETRY</draw>"
+            + shader("VERTEXPROGRAM", "v", "")
+            + shader("FRAGMENTPROGRAM", "f", "<bind symbol=\"paint\"><param ref=\"red\"/></bind>")
+            + "</pass></technique></profile_GLSL></effect></library_effects><library_materials>"
+              "<material id=\"m\"><instance_effect url=\"#e\"/></material></library_materials>"
+              "<library_geometries>"
+            + colladaGeometry("g",
+                colladaSimpleMesh({-9, -9, 0, 9, -9, 0, 0, 9, 0},
+                    "<triangles count=\"1\" material=\"s\">" + colladaInput("VERTEX", "v", 0)
+                        + "<p>0 1 2</p></triangles>"))
+            + "</library_geometries>",
+        "<node name=\"n\"><instance_geometry url=\"#g\"><bind_material><technique_common>"
+        "<instance_material symbol=\"s\" target=\"#m\"/></technique_common></bind_material>"
+        "</instance_geometry></node>");
+    auto scene = VORScene::sceneWithData(HBDataCreate(text.data(), int64_t(text.size())));
+    ASSERT_TRUE(scene);
+    auto geometry = scene->rootNode()->childNodeWithName("n"_hb)->geometry();
+    auto renderer = VORRenderer::offscreenRendererWithSize({8, 8});
+    renderer->setScene(scene);
+    auto expectColor = [&](const Pixel& color, const char* what) { // blue comes first
+        auto picture = renderer->copySnapshotWithSize({8, 8});
+        const uint8_t* pixel = picture->bytes() + 4 * picture->layout.bytesPerRow + 16;
+        EXPECT_EQ((Pixel{pixel[2], pixel[1], pixel[0], pixel[3]}), color) << what;
+    };
+    expectColor(kRed, "document");
+    auto original = geometry->firstMaterial(), copy = original->copy();
+    ASSERT_TRUE(original->program());
+    EXPECT_TRUE(original->program()->fragmentShader()->contains("paint"));
+    geometry->setFirstMaterial(copy);
+    expectColor(kRed, "copy");
+    copy->setProgram(nullptr);
+    expectColor(kBlue, "copy without program");
+    geometry->setFirstMaterial(original);
+    expectColor(kRed, "original");
 }
 
 static constinit HBClass attachmentObserverClass{.name = "AttachmentObserver"};
