@@ -75,6 +75,22 @@ struct ChangedScene {
     HBRef<ZDRAnimationManager> startedManager = nullptr; // needs frames since this flush
 };
 
+// Key paths that have led to a value, for the length of a flush, which keeps them. They lead to one
+// in all objects of a class.
+class KnownPaths {
+public:
+    bool leadSomewhere(HBObject* object, const HBString* keyPath);
+
+private:
+    struct Path {
+        const HBClass* type;
+        const HBString* keyPath;
+        bool operator==(const Path&) const = default;
+    };
+    Path paths[8] = {};
+    uint32_t count = 0; // the last ones stay
+};
+
 class Flush {
 public:
     Flush(ZDRTransactionStack& stack, std::vector<ChangedScene>& scenes)
@@ -95,6 +111,7 @@ private:
 
     ZDRTransactionStack& stack;
     std::vector<ChangedScene>& scenes;
+    KnownPaths knownPaths;
     std::vector<HBRef<ZDRCommandQueue>> batches; // keep what they have brought up to the end
     std::vector<HBRef<ZDRTransaction>> committed;
 };
@@ -297,22 +314,40 @@ static void startTransition(ZDRAnimationManager* manager, ZDREntity* entity,
         (*node)->stack->isShowing = true;
 }
 
+bool KnownPaths::leadSomewhere(HBObject* object, const HBString* keyPath)
+{
+    Path path{object->objectClass(), keyPath};
+    if (std::ranges::find(paths, path) != std::end(paths))
+        return true;
+    if (!ZDRHBTypeGetModelInfoAtPath(object, keyPath).address)
+        return false;
+    paths[count++ % std::size(paths)] = path;
+    return true;
+}
+
+static void refusePath(const ZDRCommand& command)
+{
+    ZDRLogErr("invalid keypath: %@ sent to object %@", command.keyPath, command.object);
+}
+
 // True when the value moves to its new state by itself, so that nothing is left to apply.
-static bool animateChange(
-    const ZDRCommand& command, ZDRScene* scene, ZDRAppliedTransaction& applied)
+static bool animateChange(const ZDRCommand& command, ZDRScene* scene,
+    ZDRAppliedTransaction& applied, KnownPaths& knownPaths)
 {
     ZDRAnimationManager* manager = ZDRSceneGetAnimationManager(scene);
     if (!manager || !command.keyPath || !command.arguments)
         return false;
-    // While nothing animates, nobody needs to know what the path leads to.
+    // While nothing animates, nobody needs to know what the path leads to, if anything.
     if (applied.duration <= 0 && manager->animatedObjects.empty()
         && ZDRSceneGetModelValueStorage(scene)->items.empty()) {
         applied.duration = 0;
+        if (!knownPaths.leadSomewhere(command.coreObject, command.keyPath))
+            refusePath(command);
         return false;
     }
     ZDRModelInfo place = ZDRHBTypeGetModelInfoAtPath(command.coreObject, command.keyPath);
     if (!place.address) {
-        ZDRLogErr("invalid keypath: %@ sent to object %@", command.keyPath, command.object);
+        refusePath(command);
         return false;
     }
     auto entity = static_cast<ZDREntity*>(command.coreObject.get());
@@ -359,7 +394,7 @@ void Flush::apply(const ZDRCommand& command)
     stack.applied = &applied;
     ChangedScene* changed = lockSceneOf(command.coreObject);
     bool neededFrames = needsFrames(changed);
-    if (!changed || !animateChange(command, changed->scene, applied)) {
+    if (!changed || !animateChange(command, changed->scene, applied, knownPaths)) {
         command.applyFunction(command.object, command.commandID, command.arguments, command.keyPath,
             applied.duration);
     }

@@ -201,6 +201,22 @@ TEST_F(Transactions, ApplyAtOnceWhatCannotBeAnimated)
             + std::string(HBCopyDescription(node)->text())});
 }
 
+// Also while nothing animates.
+TEST_F(Transactions, SayWhichPathLeadsNowhere)
+{
+    LogLines log;
+    int applyCount = 0;
+    for (HBString* keyPath : {"alpha"_hb, "nowhere"_hb, "alpha"_hb, "nowhere"_hb}) {
+        post(
+            node, [&](double) { applyCount++; }, keyPath, makeValue(1.0f));
+    }
+    ZDRTransactionFlush();
+    EXPECT_EQ(applyCount, 4);
+    std::string line = "Vorlane: error, invalid keypath: nowhere sent to object "
+        + std::string(HBCopyDescription(node)->text());
+    EXPECT_EQ(log.take(), (std::vector<std::string>{line, line}));
+}
+
 TEST_F(Transactions, HideWhenTheyEnd)
 {
     ZDRTransactionBegin();
