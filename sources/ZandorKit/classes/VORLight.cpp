@@ -245,8 +245,9 @@ void VORLight::setAttribute(const VORBoxed& value, const HBRef<HBString>& key)
     if (!attribute)
         return;
     double number;
+    bool isNumber = HBCast<HBNumber>(valueForKey(attribute->property)) != nullptr;
     if (!value.object)
-        setValue(VORBoxValue(VORVector3()), attribute->property);
+        setValue(isNumber ? VORBoxValue(0.) : VORBoxValue(VORVector3()), attribute->property);
     else if (attribute->isNarrowed && VORUnboxNumber(value.object, &number))
         setValue(float(number), attribute->property);
     else
