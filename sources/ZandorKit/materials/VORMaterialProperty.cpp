@@ -219,6 +219,8 @@ void VORMaterialProperty::syncPeerModel()
     own.mipFilter = sampler->mipFilter;
     own.wrapS = sampler->wrapS;
     own.wrapT = sampler->wrapT;
+    if (ZDREffectSlotGetTextureSampler(slot))
+        own.wrapP = sampler->wrapP;
     own.borderColor = HGColorCreateWithZDRColor4(sampler->borderColor);
     own.anisotropy = sampler->anisotropy;
     own.mappingChannel = slot->uvSet;
@@ -558,7 +560,7 @@ static HBRef<ZDRTextureSampler> createSampler(const VORMaterialPropertyReserved&
 {
     auto sampler =
         ZDRTextureSamplerCreateWithOptions(int32_t(own.minFilter), int32_t(own.magFilter),
-            int32_t(own.mipFilter), int32_t(own.wrapS), int32_t(own.wrapT), kZDRWrapModeRepeat);
+            int32_t(own.mipFilter), int32_t(own.wrapS), int32_t(own.wrapT), own.wrapP);
     ZDRTextureSamplerSetBorderColor(
         sampler, own.borderColor ? HGColorGetZDRColor4(own.borderColor) : ZDRColor4{0, 0, 0, 1});
     ZDRTextureSamplerSetAnisotropy(sampler, own.anisotropy);
@@ -690,6 +692,7 @@ void VORMaterialProperty::setBorderColor(const HBRef<HGColor>& color)
 // Contents first: a colour under a picture is kept, too.
 void VORMaterialProperty::copyPropertiesFrom(const HBRef<VORMaterialProperty>& other)
 {
+    state<VORMaterialPropertyReserved>().wrapP = other->state<VORMaterialPropertyReserved>().wrapP;
     setColor(other->color());
     setContents(other->contents());
     setMinificationFilter(other->minificationFilter());

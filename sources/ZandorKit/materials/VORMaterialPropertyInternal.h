@@ -23,6 +23,7 @@ struct VORMaterialPropertyReserved : VORAnimatableReserved {
     int64_t minFilter = kZDRFilterModeLinear, magFilter = kZDRFilterModeLinear;
     int64_t mipFilter = kZDRFilterModeNone;
     int64_t wrapS = kZDRWrapModeClamp, wrapT = kZDRWrapModeClamp;
+    int32_t wrapP = kZDRWrapModeRepeat; // only documents set another one
     HBRef<HGColor> borderColor = HGColorCreate(0, 0, 0);
     float anisotropy = -1;
 };

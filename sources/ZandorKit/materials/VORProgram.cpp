@@ -12,11 +12,7 @@ HBString* const VORProgramDidChangeNotification = "VORProgramDidChangeNotificati
 // The delegate is read while frames are drawn.
 struct VORProgramReserved : VORObjectReserved {
     HBRef<HBString> vertexShader, fragmentShader, name;
-    struct Semantic {
-        HBRef<HBString> semantic;
-        HBRef<HBDictionary> options;
-    };
-    HBTable<HBRef<HBString>, Semantic, HBObjectsByValue> semantics; // by symbol
+    HBRef<HBMutableDictionary> semanticInfos = HBMutableDictionaryCreate(); // by symbol
     mutable HBMutex mutex{"program delegate"};
     HBWeak<VORProgramDelegate> delegate;
 };
@@ -29,6 +25,7 @@ static constexpr VORMember kMembers[] = {
 };
 
 constinit HBClass kVORProgramDelegateClass{.name = "VORProgramDelegate"};
+constinit HBClass kVORShadableSemanticInfoClass{.name = "VORShadableSemanticInfo"};
 constinit VORClass kVORProgramClass{{
     .name = "VORProgram",
     .base = &kVORObjectClass,
@@ -72,7 +69,7 @@ HBRef<VORObject> VORProgram::createCopy() const
     copied.vertexShader = own.vertexShader;
     copied.fragmentShader = own.fragmentShader;
     copied.name = own.name;
-    copied.semantics = own.semantics;
+    copied.semanticInfos = HBDictionaryCreateMutableCopy(own.semanticInfos);
     return copy;
 }
 
@@ -113,30 +110,60 @@ void VORProgram::setName(const HBRef<HBString>& name)
     state<VORProgramReserved>().name = copyOf(name);
 }
 
+// Semantics
+
+HBRef<VORShadableSemanticInfo> VORShadableSemanticInfo::infoWithSemantic(
+    const HBRef<HBString>& semantic, const HBRef<HBDictionary>& options)
+{
+    auto info = HBCreate<VORShadableSemanticInfo>();
+    info->semantic = copyOf(semantic);
+    info->options = options;
+    return info;
+}
+
 void VORProgram::setSemantic(const HBRef<HBString>& semantic, const HBRef<HBString>& symbol,
     const HBRef<HBDictionary>& options)
 {
     auto information = HBDictionaryCreate({{"parameter"_hb, symbol}});
     ProgramChange change(this, information);
-    state<VORProgramReserved>().semantics.set(HBStringCreateCopy(symbol), {semantic, options});
+    auto info = VORShadableSemanticInfo::infoWithSemantic(semantic, options);
+    state<VORProgramReserved>().semanticInfos->set(copyOf(symbol).get(), info);
+}
+
+static const VORShadableSemanticInfo* infoForSymbol(
+    const VORProgramReserved& own, const HBString* symbol)
+{
+    static const auto none = VORShadableSemanticInfo::infoWithSemantic(nullptr).leak();
+    auto info = own.semanticInfos->get<VORShadableSemanticInfo>(symbol);
+    return info ? info : none;
 }
 
 HBRef<HBString> VORProgram::semanticForSymbol(const HBRef<HBString>& symbol) const
 {
-    return state<VORProgramReserved>().semantics.get(symbol).semantic;
+    return infoForSymbol(state<VORProgramReserved>(), symbol)->semantic;
 }
 
 HBRef<HBDictionary> VORProgram::optionsForSymbol(const HBRef<HBString>& symbol) const
 {
-    return state<VORProgramReserved>().semantics.get(symbol).options;
+    return infoForSymbol(state<VORProgramReserved>(), symbol)->options;
 }
 
 HBArrayOf<HBString> VORProgram::allSymbolsWithVorlaneSemantic() const
 {
-    std::vector<HBRef<HBString>> symbols;
-    for (auto [symbol, semantic] : state<VORProgramReserved>().semantics)
-        symbols.push_back(symbol);
-    return HBArrayOf<HBString>(symbols);
+    return HBArrayOf<HBString>(
+        HBDictionaryCreateKeyArray(state<VORProgramReserved>().semanticInfos).get());
+}
+
+void VORProgram::setSemanticInfos(const HBRef<HBDictionary>& infos)
+{
+    auto own = HBMutableDictionaryCreate();
+    if (infos) {
+        for (auto [symbol, info] : *infos) {
+            if (HBCast<HBString>(symbol) && HBCast<VORShadableSemanticInfo>(info))
+                own->set(symbol, info);
+        }
+    }
+    state<VORProgramReserved>().semanticInfos = own;
 }
 
 HBRef<VORProgramDelegate> VORProgram::delegate() const

@@ -9,6 +9,7 @@ struct VORRenderer;
 
 extern VORClass kVORProgramClass;
 extern HBClass kVORProgramDelegateClass;
+extern HBClass kVORShadableSemanticInfoClass;
 
 // Posted around each change of a program, which is the object. Where one symbol is concerned the
 // payload is {"parameter": symbol}.
@@ -39,6 +40,17 @@ struct VORProgramDelegate : HBObject {
     virtual bool programIsOpaque(const HBRef<VORProgram>&, bool isOpaque) { return isOpaque; }
 };
 
+// What the engine is to put into one symbol.
+struct VORShadableSemanticInfo : HBObject {
+    static constexpr HBClass& kClass = kVORShadableSemanticInfoClass;
+
+    static HBRef<VORShadableSemanticInfo> infoWithSemantic(
+        const HBRef<HBString>& semantic, const HBRef<HBDictionary>& options = nullptr);
+
+    HBRef<HBString> semantic;
+    HBRef<HBDictionary> options;
+};
+
 // GLSL of the application in place of the generated one. One program can serve many materials and
 // geometries, which follow its changes.
 struct VORProgram : VORObject {
@@ -63,6 +75,9 @@ struct VORProgram : VORObject {
     HBRef<HBString> semanticForSymbol(const HBRef<HBString>& symbol) const;
     HBRef<HBDictionary> optionsForSymbol(const HBRef<HBString>& symbol) const;
     HBArrayOf<HBString> allSymbolsWithVorlaneSemantic() const;
+    // All at once: VORShadableSemanticInfo by symbol. Materials that have the program already don't
+    // hear of it.
+    void setSemanticInfos(const HBRef<HBDictionary>& infos);
 
     HBRef<VORProgramDelegate> delegate() const; // not kept
     void setDelegate(const HBRef<VORProgramDelegate>& delegate);

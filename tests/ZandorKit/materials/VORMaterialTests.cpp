@@ -5,6 +5,7 @@
 #include "ZandorKit/Vorlane.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
+#include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
@@ -319,6 +320,45 @@ TEST(VORMaterialsOfDocuments, AreCopiedWithTheirProgram)
     expectColor(kBlue, "copy without program");
     geometry->setFirstMaterial(original);
     expectColor(kRed, "original");
+}
+
+TEST(VORMaterialsOfDocuments, KeepTheThirdWrapMode)
+{
+    auto core = ZDRMaterialCreate();
+    ZDREffectSlot* slot = ZDREffectCommonProfileGetEffectSlot(
+        ZDRMaterialGetCommonProfile(core), kZDREffectPropertyDiffuse, true);
+    ZDREffectSlotSetTextureSampler(slot,
+        ZDRTextureSamplerCreateWithOptions(kZDRFilterModeLinear, kZDRFilterModeLinear,
+            kZDRFilterModeNone, kZDRWrapModeClamp, kZDRWrapModeClamp, kZDRWrapModeMirror)
+            .get());
+    auto material = VORMaterial::materialWithMaterialRef(core);
+    material->diffuse()->setWrapS(VORWrapModeRepeat);
+    material->specular()->setWrapS(VORWrapModeRepeat);
+    VORTransaction::flush();
+    for (auto& each : {material, material->copy()}) {
+        auto diffuse = each->diffuse()->effectSlot()->textureSampler;
+        EXPECT_EQ(diffuse->wrapS, kZDRWrapModeRepeat);
+        EXPECT_EQ(diffuse->wrapP, kZDRWrapModeMirror);
+        EXPECT_EQ(each->specular()->effectSlot()->textureSampler->wrapP, kZDRWrapModeRepeat);
+    }
+}
+
+TEST(VORPrograms, TakeAllSemanticsAtOnce)
+{
+    auto program = VORProgram::program();
+    program->setSemantic(VORGeometrySourceSemanticVertex, "place"_hb);
+    auto copy = program->copy();
+    auto options = HBDictionaryCreate({{"mappingChannel"_hb, HBNumberCreate(1).get()}});
+    program->setSemanticInfos(HBDictionaryCreate(
+        {{"uv"_hb,
+             VORShadableSemanticInfo::infoWithSemantic(VORGeometrySourceSemanticTexcoord, options)},
+            {"other"_hb, "no info"_hb}}));
+    EXPECT_EQ(HBFormat("%@", program->allSymbolsWithVorlaneSemantic().get()), "(uv)");
+    EXPECT_TRUE(HBEqual(program->semanticForSymbol("uv"_hb), VORGeometrySourceSemanticTexcoord));
+    EXPECT_EQ(program->optionsForSymbol("uv"_hb), options);
+    program->setSemanticInfos(nullptr);
+    EXPECT_TRUE(program->allSymbolsWithVorlaneSemantic().isEmpty());
+    EXPECT_EQ(copy->allSymbolsWithVorlaneSemantic().count(), 1);
 }
 
 static constinit HBClass attachmentObserverClass{.name = "AttachmentObserver"};
