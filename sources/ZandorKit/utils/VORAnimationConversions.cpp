@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBLog.h"
 #include "ZandorKit/classes/VORAnimationEvent.h"
+#include "ZandorKit/materials/VORMaterialProperty.h"
 #include "ZandorKit/utils/VORConversions.h"
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
@@ -12,6 +13,7 @@
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Core/ZDREntity.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelTarget.h"
 
@@ -501,4 +503,43 @@ HBRef<HCAnimation> VORAnimationToHCAnimation(const ZDRAnimationChannel* channel)
         VORKitLogWarn("VORAnimationGroupToHCAnimationGroup - no target path");
     }
     return result;
+}
+
+// Targets
+
+static constexpr size_t kLargestTarget = sizeof(HCTransform3D);
+
+HBRef<HBObject> VORAnimationTargetGetValue(const ZDRModelTarget* target)
+{
+    if (!target)
+        return nullptr;
+    alignas(16) char bytes[kLargestTarget];
+    ZDRGetValue(target->target, target->targetAddress, bytes, ZDRSizeOfBaseType(target->baseType));
+    if (target->typeSemantic == kZDRTypeSemanticObjectSlot) {
+        HBObject* image;
+        std::memcpy(&image, bytes, sizeof image);
+        return image;
+    }
+    auto value = VORHKValueFromTypedBytes(bytes, target->baseType);
+    if (!value)
+        VORKitLogErr("VORAnimationTargetGetValue unknown type (%d)", target->baseType);
+    return value;
+}
+
+void VORAnimationTargetSetValue(const ZDRModelTarget* target, const HBRef<HBObject>& value)
+{
+    if (!target)
+        return;
+    alignas(16) char bytes[kLargestTarget];
+    HBRef<ZDRImage> image;
+    if (target->typeSemantic == kZDRTypeSemanticObjectSlot) {
+        image = VORMaterialProperty::copyZDRImageFromImage(value);
+        if (!image)
+            return;
+        HBObject* object = image;
+        std::memcpy(bytes, &object, sizeof object);
+    } else if (!VORWriteValueToTypedBytes(value, bytes, target->baseType)) {
+        return;
+    }
+    ZDRSetValue(target->target, target->targetAddress, bytes, ZDRSizeOfBaseType(target->baseType));
 }

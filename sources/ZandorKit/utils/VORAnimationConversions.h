@@ -5,6 +5,7 @@
 
 struct ZDRAnimation;
 struct ZDRAnimationChannel;
+struct ZDRModelTarget;
 
 // What an application's animation drives, found when it is added. A group has one for each of its
 // property animations, in the order in which one meets them.
@@ -33,3 +34,8 @@ HBRef<HCAnimation> VORAnimationToHCAnimation(const ZDRAnimationChannel* channel)
 
 // The words of such a path, which begins with "/" and the ID of an object. Null for all others.
 HBRef<HBArray> VORAnimationCopyPathWords(const HCPropertyAnimation* animation);
+
+// What a target holds, as an object: images as those of the runtime. Both are called under the lock
+// of its scene, and what can't be set leaves the old value.
+HBRef<HBObject> VORAnimationTargetGetValue(const ZDRModelTarget* target);
+void VORAnimationTargetSetValue(const ZDRModelTarget* target, const HBRef<HBObject>& value);

@@ -1,7 +1,9 @@
 #include "Host/Base/HBClock.h"
 #include "ZandorKit/Vorlane.h"
+#include "ZandorKit/utils/VORAnimationConversions.h"
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
@@ -338,6 +340,29 @@ TEST_F(VORAnimations, OfTextureSlotsAreCopiedWithTheOwner)
         EXPECT_NEAR(lamp->presentationLight()->zFar(), 5, 4);
         light->removeAllAnimations();
     }
+}
+
+TEST_F(VORAnimations, ReadAndWriteWhatATargetHolds)
+{
+    LogLines log;
+    auto core = VORMaterial::material()->materialRef();
+    auto pixel = HGImageCreate({.width = 1, .height = 1, .bytesPerRow = 4}, "\0\0\0\xff", 4);
+    std::pair<HBString*, HBRef<HBObject>> cases[] = {
+        {"diffuse.intensity"_hb, HBNumberCreate(0.5f)},
+        {"diffuse.color"_hb, HGColorCreate(0.25, 0.5, 0.75)},
+        {"diffuse.texture.image"_hb, VORMaterialProperty::copyZDRImageFromImage(pixel)},
+    };
+    for (auto& [path, value] : cases) {
+        auto channel = ZDRCreateAnimationChannelWithObjectAndPath(core, path);
+        ASSERT_TRUE(channel) << path->text();
+        const ZDRModelTarget* target = ZDRAnimationChannelGetTarget(channel);
+        VORAnimationTargetSetValue(target, value);
+        EXPECT_TRUE(HBEqual(VORAnimationTargetGetValue(target), value)) << path->text();
+        VORAnimationTargetSetValue(target, light);
+        EXPECT_TRUE(HBEqual(VORAnimationTargetGetValue(target), value)) << path->text();
+    }
+    EXPECT_EQ(VORAnimationTargetGetValue(nullptr), nullptr);
+    EXPECT_EQ(log.take(), std::vector<std::string>());
 }
 
 TEST_F(VORAnimations, KeepTheirKeysInFiles)
