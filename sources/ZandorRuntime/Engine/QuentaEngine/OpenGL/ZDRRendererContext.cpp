@@ -4,6 +4,7 @@
 #include "ZandorRuntime/Foundation/ZDRPropertyList.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <epoxy/gl.h>
 
 static void finalize(HBObject* object)
@@ -47,12 +48,33 @@ static void readPixelFormat(ZDRRendererContext* context, const HGLPixelFormat* f
         uint32_t(format->depthBits + format->stencilBits) / 8 * samples;
 }
 
+static bool isNameOfProcessor(std::string_view renderer)
+{
+    return renderer.starts_with("llvmpipe") || renderer.starts_with("softpipe");
+}
+
+// Mesa on the processor takes memory for the vertices of each draw and gives it back. glibc returns
+// that to the system, which has to clear it anew for the next draw, until the program has once
+// freed a block as large as this one: just below the largest size that counts for it. Limits that
+// the program or its environment has set stay as they are.
+static void keepFreedMemory()
+{
+    void* volatile block = std::malloc((32 << 20) - (64 << 10)); // never touched
+    std::free(block);
+}
+
 static void readCapabilities(ZDRRendererContext* context)
 {
     readPixelFormat(context, context->glContext->pixelFormat);
     HGLContextLock lock(context->glContext);
     if (!lock)
         return;
+    context->drawsOnProcessor =
+        isNameOfProcessor(reinterpret_cast<const char*>(glGetString(GL_RENDERER)));
+    if (context->drawsOnProcessor) {
+        static constinit std::once_flag once;
+        std::call_once(once, keepFreedMemory);
+    }
     glGetIntegerv(GL_MAX_TEXTURE_IMAGE_UNITS, &context->maxTextureUnits);
     glGetIntegerv(GL_MAX_VERTEX_ATTRIBS, &context->maxAttributes);
     GLint units = 0, largest = 0;

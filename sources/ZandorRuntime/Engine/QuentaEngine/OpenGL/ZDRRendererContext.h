@@ -56,6 +56,7 @@ struct ZDRRendererContext : HBObject {
     ZDRRendererContextProfile profile = kZDRProfileLegacy;
     int32_t maxTextureUnits = 0;
     int32_t maxAttributes = 0;
+    bool drawsOnProcessor = false;                    // Mesa without a graphics card
     uint32_t uploadUnit = 0;                          // a texture unit that no material uses
     double maxTextureWidth = 0, maxTextureHeight = 0; // 0: as GL says
     uint32_t sampleCount = 0;

@@ -119,21 +119,16 @@ static float largestAnisotropy(ZDRRendererContext* context)
     return largest;
 }
 
-// Mesa without a graphics card reads every texel that a pixel covers. When there are no mipmaps,
-// that is nearly the whole picture for each pixel of something small.
-static bool readsAllTexels()
-{
-    std::string_view name = reinterpret_cast<const char*>(glGetString(GL_RENDERER));
-    return name.starts_with("llvmpipe") || name.starts_with("softpipe");
-}
-
-static float wantedAnisotropy(const ZDRTextureSampler* sampler, bool hasLevels)
+// A processor reads every texel that a pixel covers. When there are no mipmaps, that is nearly the
+// whole picture for each pixel of something small.
+static float wantedAnisotropy(
+    const ZDRRendererContext* context, const ZDRTextureSampler* sampler, bool hasLevels)
 {
     if (sampler->magFilter == kZDRFilterModeNearest)
         return 1; // drivers smooth all that is anisotropic
     if (sampler->anisotropy != -1)
         return sampler->anisotropy;
-    return hasLevels || !readsAllTexels() ? FLT_MAX : 1;
+    return hasLevels || !context->drawsOnProcessor ? FLT_MAX : 1;
 }
 
 void ZDRRendererContextApplyTextureSampler(
@@ -152,7 +147,7 @@ void ZDRRendererContextApplyTextureSampler(
     if (most > 0) {
         bool hasLevels = minFilter != GL_NEAREST && minFilter != GL_LINEAR;
         glTexParameterf(target, GL_TEXTURE_MAX_ANISOTROPY_EXT,
-            std::max(1.0f, std::min(most, wantedAnisotropy(sampler, hasLevels))));
+            std::max(1.0f, std::min(most, wantedAnisotropy(context, sampler, hasLevels))));
     }
 }
 
