@@ -1,5 +1,7 @@
-// What the public classes cost above the runtime: 100,000 nodes, 10 children each.
+// What the public classes cost above the runtime, and beside OpenSceneGraph: 100,000 nodes, 10
+// children each.
 
+#include "ProcessorTime.h"
 #include "ZandorKit/Vorlane.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
@@ -9,6 +11,9 @@
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 
 #include <benchmark/benchmark.h>
+
+#include <osg/MatrixTransform>
+#include <osg/ShapeDrawable>
 
 #include <deque>
 #include <functional>
@@ -76,6 +81,57 @@ struct Record {
 };
 
 } // namespace
+
+// A row of nodes that show the same box
+
+static HBRef<VORNode> makeNodes(const HBRef<VORGeometry>& box)
+{
+    auto root = VORNode::node();
+    for (size_t i = 0; i < kNodeCount; i++) {
+        auto node = VORNode::nodeWithGeometry(box);
+        node->setPosition({double(i), 0, 0});
+        root->addChildNode(node);
+    }
+    VORTransaction::flush();
+    return root;
+}
+
+static osg::ref_ptr<osg::Group> makeTheirNodes(osg::Node* box)
+{
+    osg::ref_ptr<osg::Group> root = new osg::Group;
+    for (size_t i = 0; i < kNodeCount; i++) {
+        osg::ref_ptr<osg::MatrixTransform> node = new osg::MatrixTransform;
+        node->setMatrix(osg::Matrix::translate(double(i), 0, 0));
+        node->addChild(box);
+        root->addChild(node);
+    }
+    return root;
+}
+
+// How long it takes to make them. They end after that.
+template <class Make> static void time(Fastest* fastest, Make&& make)
+{
+    double start = processorTime();
+    auto root = make();
+    fastest->add(processorTime() - start);
+}
+
+static void makeNodesBesideOSG(benchmark::State& state)
+{
+    auto box = VORBox::boxWithWidth(1, 1, 1, 0);
+    osg::ref_ptr<osg::Node> theirBox = new osg::ShapeDrawable(new osg::Box);
+    Fastest ours, theirs;
+    for (auto _ : state) {
+        time(&ours, [&] { return makeNodes(box); });
+        VORTransaction::flush();
+        time(&theirs, [&] { return makeTheirNodes(theirBox); });
+    }
+    state.counters["ms"] = ours.time * 1000;
+    state.counters["times OSG"] = ours.time / theirs.time;
+}
+BENCHMARK(makeNodesBesideOSG)->Iterations(10)->Unit(benchmark::kMillisecond);
+
+// A tree of the runtime
 
 static void walk(const HBRef<VORNode>& node)
 {

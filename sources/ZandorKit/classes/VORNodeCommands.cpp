@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
+#include "ZandorRuntime/Transactions/ZDRTransaction.h"
 #include "ZandorRuntime/Utils/ZDRFlattening.h"
 
 // Values and attachments
@@ -69,11 +70,18 @@ static ZDRNode* nodeIn(HBObject* arguments, int64_t index)
     return node ? nodeIn(node) : nullptr;
 }
 
+static void appendChild(ZDRNode* node, HBObject* arguments)
+{
+    ZDRNode* child = nodeIn(arguments);
+    ZDREntityLockScene lock(child); // it may still be in another scene
+    ZDRNodeAddChildNode(node, child);
+}
+
 static void insertChild(ZDRNode* node, HBObject* arguments)
 {
     ZDRNode* child = nodeIn(arguments, 0);
     ZDRNode* previous = nodeIn(arguments, 1);
-    ZDREntityLockScene lock(child); // it may still be in another scene
+    ZDREntityLockScene lock(child);
     if (previous && ZDRNodeGetParent(previous) != node)
         ZDRNodeAddChildNode(node, child);
     else
@@ -108,6 +116,7 @@ struct Command {
 } // namespace
 
 static constexpr Command kCommands[] = {
+    {kVORNodeAppendChild, appendChild},
     {kVORNodeSetPosition, setPlace<ZDRTransformsSetPosition>},
     {kVORNodeSetRotation, setPlace<ZDRTransformsSetAxisAngleRotation>},
     {kVORNodeSetQuaternion, setPlace<ZDRTransformsSetQuaternionRotation>},
@@ -131,7 +140,9 @@ static constexpr Command kCommands[] = {
 bool VORNodeApplyCommand(
     HBObject* object, uint64_t commandID, HBObject* arguments, HBString*, double)
 {
-    auto node = static_cast<VORNode*>(object)->nodeRef();
+    HBRef<ZDRNode> node = static_cast<ZDRNode*>(ZDRTransactionGetAppliedCoreObject(object));
+    if (!node) // applied at once
+        node = static_cast<VORNode*>(object)->nodeRef();
     for (const Command& command : kCommands) {
         if (command.number != commandID)
             continue;

@@ -15,6 +15,7 @@
 
 // What the commands of a node are numbered by; those of plain values stand in its table.
 enum VORNodeCommand : uint32_t {
+    kVORNodeAppendChild = 0, // the child, which comes last
     kVORNodeSetPosition = 1,
     kVORNodeSetRotation = 2,
     kVORNodeSetQuaternion = 3,

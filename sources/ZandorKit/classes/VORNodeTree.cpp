@@ -119,8 +119,23 @@ HBRef<VORNode> VORNode::parentNode() const
     return parent ? parent->presentationNode() : nullptr;
 }
 
+// As new nodes are. Doesn't load the children.
+static bool isLeaf(const VORNodeReserved& own)
+{
+    {
+        std::lock_guard lock(treeMutex);
+        if (own.childrenAreLoaded)
+            return own.children.empty();
+    }
+    auto node = static_cast<ZDRNode*>(own.coreObject.get());
+    ZDREntityLockScene lock(node);
+    return !ZDRNodeHasChildren(node);
+}
+
 bool VORNode::canAddChildNode(const HBRef<VORNode>& child) const
 {
+    if (child && isLeaf(child->state<VORNodeReserved>()))
+        return child != this;
     HBRef<VORNode> node = const_cast<VORNode*>(this);
     while (node && node != child)
         node = node->parentNode();
@@ -190,10 +205,14 @@ bool VORNode::hang(const HBRef<VORNode>& child, int64_t index)
     auto& children = state<VORNodeReserved>().children;
     // Another thread may have removed some of those before it.
     size_t place = std::min(size_t(index), children.size());
-    HBRef<VORNode> previous = place ? children[place - 1] : nullptr;
+    bool isLast = place == children.size();
+    HBRef<VORNode> previous = place && !isLast ? children[place - 1] : nullptr;
     children.insert(children.begin() + int64_t(place), child);
     unlockIfImmediate(lock);
-    post<VORNode>(kVORNodeInsertChild, HBArrayCreate({child, previous}).get());
+    if (isLast)
+        post<VORNode>(kVORNodeAppendChild, child);
+    else
+        post<VORNode>(kVORNodeInsertChild, HBArrayCreate({child, previous}).get());
     return true;
 }
 
@@ -267,6 +286,8 @@ void VORNode::replaceChildNode(const HBRef<VORNode>& child, const HBRef<VORNode>
 
 static bool isRootOfItsScene(ZDRNode* node)
 {
+    if (!ZDRGetSceneID(node))
+        return false;
     ZDREntityLockScene lock(node);
     auto scene = ZDRGetScene(node);
     return scene && ZDRSceneGetRootNode(scene) == node;

@@ -202,8 +202,9 @@ void ZDRTransactionSetImmediateMode(bool flag)
 ZDRAppliedTransaction ZDRTransactionGetSettings(ZDRTransaction* transaction)
 {
     std::lock_guard lock(stateMutex);
-    return {transaction, transaction->disablesActions ? 0 : transaction->duration,
-        transaction->timingFunction};
+    return {.transaction = transaction,
+        .duration = transaction->disablesActions ? 0 : transaction->duration,
+        .timingFunction = transaction->timingFunction};
 }
 
 // Posting

@@ -76,6 +76,10 @@ void ZDRTransactionAddCommand(ZDRTransaction* transaction, HBObject* context, HB
     HBObject* coreObject, uint64_t commandID, HBObject* arguments, HBString* keyPath,
     bool canCollapse, ZDRCommandApplyFunction applyFunction);
 
+// The runtime object that the object had when the command was posted that is being applied to it.
+// Null while there is none.
+HBObject* ZDRTransactionGetAppliedCoreObject(const HBObject* object);
+
 // Keep flushes out while a frame is drawn. Who only reads or changes a scene needs no more than its
 // lock. Counted for each thread.
 void ZDRTransactionLock();

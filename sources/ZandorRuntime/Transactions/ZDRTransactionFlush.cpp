@@ -39,6 +39,12 @@ double ZDRTransactionGetCurrentlyCommittedDuration()
     return applied ? applied->duration : 0;
 }
 
+HBObject* ZDRTransactionGetAppliedCoreObject(const HBObject* object)
+{
+    const ZDRAppliedTransaction* applied = ZDRTransactionGetStack().applied;
+    return applied && applied->command->object == object ? applied->command->coreObject : nullptr;
+}
+
 static HBRef<ZDRTimingFunction> timingFunctionOf(const ZDRAppliedTransaction& applied)
 {
     return applied.timingFunction ? applied.timingFunction
@@ -188,12 +194,32 @@ bool Flush::takeBatch()
     return true;
 }
 
+template <int size> static void prefetch(const HBObject* object)
+{
+    for (int offset = 0; offset < size; offset += 64)
+        __builtin_prefetch(reinterpret_cast<const char*>(object) + offset);
+}
+
+// What the commands hold lies all over the memory. Fetches that of a later one; of runtime objects,
+// as much as a node has.
+static void fetchAhead(const ZDRCommandQueue::Block& block, uint32_t index)
+{
+    static constexpr uint32_t kDistance = 16;
+    if (index + kDistance >= block.count)
+        return;
+    const ZDRCommand& command = block.commands[index + kDistance];
+    prefetch<64>(command.object);
+    prefetch<320>(command.coreObject);
+    prefetch<64>(command.arguments);
+}
+
 // False when a transaction that is still open holds up the rest.
 bool Flush::applyBatch()
 {
     ZDRCommandQueue* batch = batches.back();
     for (size_t block = 0; block < batch->blocks.size(); block++) {
         for (uint32_t i = 0; i < batch->blocks[block]->count; i++) {
+            fetchAhead(*batch->blocks[block], i);
             const ZDRCommand& command = batch->blocks[block]->commands[i];
             if (command.isCommitMarker) {
                 committed.push_back(command.transaction);
@@ -238,8 +264,10 @@ void Flush::releaseBatches()
     ZDRCommandQueue::Blocks spareBlocks;
     for (ZDRCommandQueue* batch : batches) {
         for (auto& block : batch->blocks) {
-            for (uint32_t i = 0; i < block->count; i++)
+            for (uint32_t i = 0; i < block->count; i++) {
+                fetchAhead(*block, i);
                 block->commands[i] = {};
+            }
             block->count = 0;
             spareBlocks.push_back(std::move(block));
         }
@@ -391,6 +419,7 @@ void Flush::addOtherScenesOf(const HBObject* object, const ChangedScene& changed
 void Flush::apply(const ZDRCommand& command)
 {
     ZDRAppliedTransaction applied = ZDRTransactionGetSettings(command.transaction);
+    applied.command = &command;
     stack.applied = &applied;
     ChangedScene* changed = lockSceneOf(command.coreObject);
     bool neededFrames = needsFrames(changed);

@@ -12,6 +12,7 @@ struct ZDRAppliedTransaction {
     ZDRTransaction* transaction;
     double duration;                         // 0 when its actions are disabled
     HBRef<ZDRTimingFunction> timingFunction; // null: the default one
+    const ZDRCommand* command = nullptr;
 };
 
 // What a thread has under way.

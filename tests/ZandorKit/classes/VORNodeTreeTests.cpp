@@ -21,16 +21,24 @@ static std::vector<ZDRNode*> publicChildren(const HBRef<VORNode>& node)
     return children;
 }
 
+static bool isBelow(HBRef<VORNode> node, const HBRef<VORNode>& other)
+{
+    while (node && node != other)
+        node = node->parentNode();
+    return node;
+}
+
 namespace {
 
 // Nodes that are put anywhere, at random.
 struct Shuffle {
     std::vector<HBRef<VORNode>> nodes;
-    std::mt19937 random{std::random_device{}()};
+    const uint32_t seed = std::random_device{}();
+    std::mt19937 random{seed};
 
-    Shuffle()
+    explicit Shuffle(int count)
     {
-        for (int i = 0; i < 12; i++)
+        for (int i = 0; i < count; i++)
             nodes.push_back(VORNode::node());
     }
     int64_t below(int64_t end)
@@ -43,7 +51,7 @@ struct Shuffle {
     {
         auto node = any(), child = any();
         int64_t count = node->countOfChildNodes();
-        switch (below(4)) {
+        switch (below(5)) {
         case 0:
             child->removeFromParentNode();
             break;
@@ -51,7 +59,14 @@ struct Shuffle {
             if (count)
                 node->replaceObjectInChildNodesAtIndex(below(count), child);
             break;
+        case 2:
+            if (isBelow(node, child))
+                EXPECT_THROW(node->addChildNode(child), HBException);
+            else
+                node->addChildNode(child);
+            break;
         default:
+            EXPECT_EQ(node->canAddChildNode(child), !isBelow(node, child));
             if (node->canAddChildNode(child))
                 node->insertChildNode(child, below(count + 1));
         }
@@ -62,13 +77,17 @@ struct Shuffle {
 
 TEST(VORNodeTree, ReachesTheRuntimeInTheSameOrder)
 {
-    Shuffle shuffle;
-    SCOPED_TRACE(shuffle.random());
-    for (int i = 0; i < 1000; i++) {
+    Shuffle shuffle(50);
+    SCOPED_TRACE(shuffle.seed);
+    for (int i = 0; i < 2000; i++) {
         shuffle.change();
         if (i % 10)
             continue;
         VORTransaction::flush();
+        if (i % 50 == 0) {
+            VORImmediateTransactionScope scope;
+            shuffle.change();
+        }
         for (const auto& node : shuffle.nodes) {
             ASSERT_EQ(runtimeChildren(node), publicChildren(node)) << i;
             for (VORNode* child : node->childNodes())
@@ -80,7 +99,8 @@ TEST(VORNodeTree, ReachesTheRuntimeInTheSameOrder)
 TEST(VORNodeTree, StaysATreeWhenImmediateChangesOvertakeOthers)
 {
     LogLines log; // what would be below itself is refused
-    Shuffle shuffle;
+    Shuffle shuffle(12);
+    SCOPED_TRACE(shuffle.seed);
     for (int i = 0; i < 1000; i++) {
         if (shuffle.below(3)) {
             shuffle.change();
