@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Foundation/ZDRArchiveData.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
+#include "ZandorRuntime/Foundation/ZDRInstanceVariableList.h"
 
 #include <algorithm>
 
@@ -380,10 +381,33 @@ static HBRef<HBString> copyDescription(const HBObject*)
 static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 {
     auto skin = static_cast<ZDRSkin*>(object);
-    return ZDRInstanceVariablesCreate({
-        {"baseMesh"_hb, kZDRBaseTypePtr, &skin->baseGeometry, kZDRTypeSemanticObjectSlot},
-        {"defaultShapeMatrix"_hb, kZDRBaseTypeMatrix4x4, &skin->defaultShapeMatrix},
-    });
+    auto jointCount = int16_t(ZDRSkinGetJointsCount(skin));
+    auto weightCount = int32_t(ZDRSkinGetWeightsCount(skin));
+    auto mostInfluences = int16_t(ZDRSkinGetMaxInfluencesPerVertex(skin));
+    bool forcesSoftwareRendering = false; // only skinners do
+    bool isPrepared = skin->prepared != nullptr;
+
+    ZDRInstanceVariableList list;
+    list.append(
+        {{"baseMesh"_hb, kZDRBaseTypePtr, &skin->baseGeometry, kZDRTypeSemanticObjectSlot}});
+    list.append("jointsCount"_hb, kZDRBaseTypeShort, &jointCount);
+    list.append("weightsCount"_hb, kZDRBaseTypeInt, &weightCount);
+    if (jointCount)
+        list.append(
+            "inverseBindMatrices"_hb, kZDRBaseTypeMatrix4x4, skin->inverseBindMatrices.data());
+    list.append({{"defaultShapeMatrix"_hb, kZDRBaseTypeMatrix4x4, &skin->defaultShapeMatrix}});
+    list.append("forcesSoftwareRendering"_hb, kZDRBaseTypeBool, &forcesSoftwareRendering);
+    list.append("meshIsGPUReady"_hb, kZDRBaseTypeBool, &isPrepared);
+    list.append("maxInfluencesPerVertex"_hb, kZDRBaseTypeShort, &mostInfluences);
+    for (size_t i = 0; i + 1 < skin->starts.size(); i++) {
+        auto start = int32_t(skin->starts[i]);
+        list.append("vertexWeightIndices", i, kZDRBaseTypeInt, &start);
+    }
+    for (size_t i = 0; i < skin->weights.size(); i++) {
+        list.append("vertexWeights", i, kZDRBaseTypeFloat, &skin->weights[i]);
+        list.append("jointsForVertexWeights", i, kZDRBaseTypeShort, &skin->joints[i]);
+    }
+    return list.rows;
 }
 
 static constexpr ZDRProtocolWords protocols{

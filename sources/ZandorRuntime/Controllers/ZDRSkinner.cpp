@@ -11,6 +11,7 @@
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
+#include "ZandorRuntime/Foundation/ZDRInstanceVariableList.h"
 
 #include <algorithm>
 #include <cfloat>
@@ -658,20 +659,63 @@ static HBObject* searchByID(HBObject* object, HBObject* identifier)
                                                                             : nullptr;
 }
 
+static ZDRMatrix4x4 matrixFrom(const ZDRJointMatrix& joint)
+{
+    ZDRMatrix4x4 matrix = kZDRMatrix4x4Identity;
+    for (int i = 0; i < 4; i++) {
+        matrix.m[i * 4] = double(joint.x[i]);
+        matrix.m[i * 4 + 1] = double(joint.y[i]);
+        matrix.m[i * 4 + 2] = double(joint.z[i]);
+    }
+    return matrix;
+}
+
+// Of the joints as they were last, and of the element that was drawn last.
+static void appendMatrices(const ZDRSkinner* skinner, ZDRInstanceVariableList* list)
+{
+    for (size_t i = 0; i < skinner->jointMatrices.size(); i++) {
+        ZDRMatrix4x4 matrix = matrixFrom(skinner->jointMatrices[i]), forNormals = matrix;
+        ZDRMatrix4x4ComputeNormalMatrix(matrix, &forNormals);
+        list->append("verticesJointsMatrices", i, kZDRBaseTypeMatrix4x4, &matrix);
+        list->append("normalsJointsMatrices", i, kZDRBaseTypeMatrix4x4, &forNormals);
+    }
+    size_t rowCount = 0;
+    for (const ZDRJointMatrix& matrix : skinner->palette) {
+        for (auto row : {matrix.x, matrix.y, matrix.z}) {
+            ZDRVector4 numbers{row[0], row[1], row[2], row[3]};
+            list->append("jointMatricesBuffer", rowCount++, kZDRBaseTypeVector4, &numbers);
+        }
+    }
+}
+
 static HBRef<HBArray> copyInstanceVariables(HBObject* object)
 {
     auto skinner = static_cast<ZDRSkinner*>(object);
     auto attributes = ZDREntityGetAttributes(skinner);
     auto skeleton = ZDRSkinnerGetSkeleton(skinner);
     auto joints = ZDRSkinnerGetJoints(skinner);
-    return ZDRInstanceVariablesCreate({
+    uint32_t changeCount = skinner->skin ? skinner->skin->changeCount : 0;
+    const std::pair<HBString*, bool> states[] = {
+        {"meshCreated"_hb, skinner->shownMesh},
+        {"meshReady"_hb, !skinner->jointMatrices.empty()},
+        {"meshDirty"_hb, skinner->bindChangeCount != changeCount},
+        {"bboxDirty"_hb, skinner->boxesChangeCount != changeCount},
+    };
+    ZDRInstanceVariableList list;
+    list.append({
         {"attributes"_hb, kZDRBaseTypePtr, attributes.get(), kZDRTypeSemanticObject, attributes},
         {"skin"_hb, kZDRBaseTypePtr, &skinner->skin, kZDRTypeSemanticObjectSlot},
         {"skeleton"_hb, kZDRBaseTypePtr, skeleton.get(), kZDRTypeSemanticObject, skeleton},
         {"joints"_hb, kZDRBaseTypePtr, joints.get(), kZDRTypeSemanticObject, joints},
-        {"forceSoftwareRendering"_hb, kZDRBaseTypeBool, &skinner->forcesSoftwareRendering},
-        {"skinnedMesh"_hb, kZDRBaseTypePtr, &skinner->bentMesh, kZDRTypeSemanticObjectSlot},
     });
+    for (const auto& [name, isSet] : states)
+        list.append(name, kZDRBaseTypeBool, &isSet);
+    list.append({
+        {"forceSoftwareRendering"_hb, kZDRBaseTypeBool, &skinner->forcesSoftwareRendering},
+        {"skinnedGeometry"_hb, kZDRBaseTypePtr, &skinner->bentMesh, kZDRTypeSemanticObjectSlot},
+    });
+    appendMatrices(skinner, &list);
+    return list.rows;
 }
 
 static constexpr ZDRProtocolWords protocols{

@@ -28,6 +28,47 @@ TEST(ZDRSkinner, MovesVerticesByTheWeightsOfTheirJoints)
     expectNear(bentVertex(loose), {1, 0, 0});
 }
 
+static std::vector<std::string> namesOf(const HBArray* members)
+{
+    std::vector<std::string> names;
+    for (HBDictionary* member : HBEach<HBDictionary>(members))
+        names.emplace_back(member->get<HBString>("name"_hb)->text());
+    return names;
+}
+
+template <class T> static T valueOf(const HBArray* members, size_t index)
+{
+    auto member = static_cast<HBDictionary*>(members->at(int64_t(index)));
+    return *static_cast<T*>(ZDRInstanceVariableDescriptionGetAddress(member));
+}
+
+TEST(ZDRSkinner, TellsItsMembersAndThoseOfItsSkin)
+{
+    Character character(oneVertex({1, 0, 0}), 1, {{{0, 0.5f}}});
+    auto before = ZDRCopyInstanceVariables(character.skinner);
+    EXPECT_FALSE(valueOf<bool>(before, 5));
+    moveTo(character.joints[0], {5, 0, 0});
+    bentVertex(character);
+    auto skin = ZDRCopyInstanceVariables(character.skin);
+    EXPECT_EQ(namesOf(skin),
+        (std::vector<std::string>{"baseMesh", "jointsCount", "weightsCount", "inverseBindMatrices",
+            "defaultShapeMatrix", "forcesSoftwareRendering", "meshIsGPUReady",
+            "maxInfluencesPerVertex", "vertexWeightIndices[0]", "vertexWeights[0]",
+            "jointsForVertexWeights[0]"}));
+    EXPECT_EQ(valueOf<int16_t>(skin, 1), 1);
+    EXPECT_EQ(valueOf<float>(skin, 9), 0.5f);
+
+    auto skinner = ZDRCopyInstanceVariables(character.skinner);
+    EXPECT_EQ(namesOf(skinner),
+        (std::vector<std::string>{"attributes", "skin", "skeleton", "joints", "meshCreated",
+            "meshReady", "meshDirty", "bboxDirty", "forceSoftwareRendering", "skinnedGeometry",
+            "verticesJointsMatrices[0]", "normalsJointsMatrices[0]"}));
+    ZDRMatrix4x4 moved;
+    ZDRMatrix4x4MakeTranslation(&moved, {5, 0, 0});
+    EXPECT_TRUE(valueOf<bool>(skinner, 5));
+    EXPECT_EQ(valueOf<ZDRMatrix4x4>(skinner, 10), moved);
+}
+
 TEST(ZDRSkinner, IsPickedWhereItsJointsAre)
 {
     auto square =
