@@ -7,6 +7,7 @@
 
 #include <epoxy/gl.h>
 
+#include <cstdio>
 #include <thread>
 
 using Actions = std::vector<std::function<void()>>;
@@ -143,6 +144,28 @@ static EGLContext createNative(
     return native;
 }
 
+[[maybe_unused]] static void reportError(
+    GLenum, GLenum type, GLuint, GLenum, GLsizei, const GLchar* message, const void*)
+{
+    if (type == GL_DEBUG_TYPE_ERROR)
+        std::fprintf(stderr, "OpenGL: %s\n", message);
+}
+
+// In debug builds, from the first lock on. A breakpoint in the function above stands in such a
+// call.
+static void reportWrongCalls([[maybe_unused]] HGLContext* context)
+{
+#ifndef NDEBUG
+    context->whenCurrent([] {
+        if (epoxy_gl_version() < 43 && !epoxy_has_gl_extension("GL_KHR_debug"))
+            return;
+        glEnable(GL_DEBUG_OUTPUT);
+        glEnable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
+        glDebugMessageCallback(reportError, nullptr);
+    });
+#endif
+}
+
 static HBRef<HGLContext> createForWindows(const HGLPixelFormat* format, HGLContext* shared)
 {
     void* display = shared->display;
@@ -153,6 +176,7 @@ static HBRef<HGLContext> createForWindows(const HGLPixelFormat* format, HGLConte
         format->stencilBits, format->samples, false);
     auto context = createObject({HGLSystem::GLX, display, native}, own, shared);
     context->ownsNative = true;
+    reportWrongCalls(context);
     return context;
 }
 
@@ -183,6 +207,7 @@ HBRef<HGLContext> HGLContextCreate(
     auto context = createObject({HGLSystem::EGL, display, native},
         HGLPixelFormatCreateWithConfiguration(format->profile, display, configuration), shared);
     context->ownsNative = true;
+    reportWrongCalls(context);
     return context;
 }
 
