@@ -3,6 +3,7 @@
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
+#include "DrawingTurn.h"
 #include "SceneRenderer.h"
 #include "TemporaryFolder.h"
 
@@ -257,19 +258,24 @@ TEST(VORParametricGeometry, SharesMeshesAmongThreads)
             return shape;
         };
         std::atomic<bool> isDone = false;
-        auto draw = [&] {
+        auto draw = [&](const HBRef<VORRenderer>& renderer) {
             auto scene = VORScene::scene();
             for (int i = 0; i < 12; i++)
                 scene->rootNode()->addChildNode(VORNode::nodeWithGeometry(makeShape(i)));
-            auto renderer = VORRenderer::offscreenRendererWithSize({16, 16});
             renderer->setScene(scene);
             while (!isDone) {
-                renderer->render();
+                {
+                    DrawingTurn turn;
+                    renderer->render();
+                }
                 for (VORNode* node : scene->rootNode()->childNodes())
                     node->setGeometry(node->geometry()->copy());
             }
         };
-        std::thread first(draw), second(draw);
+        HBRef<VORRenderer> renderers[2];
+        for (auto& renderer : renderers)
+            renderer = VORRenderer::offscreenRendererWithSize({16, 16});
+        std::thread first(draw, renderers[0]), second(draw, renderers[1]);
         for (auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
              std::chrono::steady_clock::now() < end;) {
             for (int i = 0; i < 12; i++) {

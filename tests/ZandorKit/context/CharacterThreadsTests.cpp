@@ -1,3 +1,4 @@
+#include "DrawingTurn.h"
 #include "Host/Base/HBClock.h"
 #include "LogLines.h"
 #include "ZandorKit/Vorlane.h"
@@ -132,8 +133,10 @@ TEST(CharacterThreads, BendAndMoveBetweenScenesThatAreDrawn)
     std::atomic<bool> isOver = false;
     HBRef<VORRenderer> renderers[] = {makeRenderer(stage.scenes[0]), makeRenderer(stage.scenes[1])};
     auto draw = [&](int index) {
-        while (!isOver)
+        while (!isOver) {
+            DrawingTurn turn;
             renderers[index]->render();
+        }
     };
     std::thread first(draw, 0), second(draw, 1);
     for (auto end = std::chrono::steady_clock::now() + kTime;

@@ -1,3 +1,4 @@
+#include "DrawingTurn.h"
 #include "Host/Base/HBClock.h"
 #include "Host/Base/HBQueue.h"
 #include "TemporaryFolder.h"
@@ -156,21 +157,22 @@ TEST_F(SharedObjects, AreChangedWhileScenesComeAndGo)
 {
     std::atomic<bool> isOver = false;
     std::mutex mutex; // of the scenes
-    auto draw = [&](int index, const HBRef<VORRenderer>& renderer) {
+    HBRef<VORRenderer> renderers[] = {makeRenderer(nullptr), makeRenderer(nullptr)};
+    auto draw = [&](int index) {
         while (!isOver) {
             {
                 std::lock_guard lock(mutex);
-                renderer->setScene(scenes[index]);
+                renderers[index]->setScene(scenes[index]);
             }
-            renderer->render();
+            DrawingTurn turn;
+            renderers[index]->render();
         }
     };
-    std::thread first(draw, 0, makeRenderer(nullptr)), second(draw, 1, makeRenderer(nullptr)),
-        editor([&] {
-            std::mt19937 random(std::random_device{}());
-            while (!isOver)
-                change(random, random() % 2 * 0.003);
-        });
+    std::thread first(draw, 0), second(draw, 1), editor([&] {
+        std::mt19937 random(std::random_device{}());
+        while (!isOver)
+            change(random, random() % 2 * 0.003);
+    });
     auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
     for (int i = 0; std::chrono::steady_clock::now() < end; i++) {
         auto scene = makeScene();

@@ -1,3 +1,4 @@
+#include "DrawingTurn.h"
 #include "Host/Base/HBClock.h"
 #include "SceneRenderer.h"
 #include "ZandorKit/Vorlane.h"
@@ -87,6 +88,7 @@ TEST(VORRendererThreads, ShowAtRestWhatAFreshRendererShows)
             std::mt19937 random(seed);
             auto& renderer = renderers[i];
             do {
+                DrawingTurn turn;
                 if (!renderer || random() % 16 == 0)
                     renderer = VORRenderer::offscreenRendererWithSize({48, 48});
                 if (!renderer->scene() || random() % 8 == 0)

@@ -1,3 +1,4 @@
+#include "DrawingTurn.h"
 #include "Host/Base/HBClock.h"
 #include "ZandorKit/Vorlane.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
@@ -41,8 +42,10 @@ TEST(VORMaterialThreads, ChangeWhatIsBeingDrawn)
     VORTransaction::flush();
     for (auto& renderer : renderers) {
         threads.emplace_back([&] {
-            while (!isOver)
+            while (!isOver) {
+                DrawingTurn turn;
                 renderer->render();
+            }
         });
     }
 

@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 
+#include "DrawingTurn.h"
 #include "LogLines.h"
 #include "MaterialSquare.h"
 #include "SceneRenderer.h"
@@ -554,11 +555,14 @@ TEST(EnginePipeline, ServesRenderersOnSeveralThreads)
     } cases[] = {{scene, nullptr}, {scene, options}, {otherScene, nullptr}};
     std::vector<std::thread> threads;
     for (Case& test : cases) {
+        DrawingTurn turn;
         test.renderer =
             std::make_unique<SceneRenderer>(kHGLProfile3_2Core, test.scene, test.options);
         threads.emplace_back([&test] {
-            for (int i = 0; i < 100; i++)
+            for (int i = 0; i < 100; i++) {
+                DrawingTurn turn;
                 test.renderer->frame();
+            }
         });
     }
     threads.emplace_back([&] {

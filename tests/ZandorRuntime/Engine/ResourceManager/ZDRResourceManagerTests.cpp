@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
 
+#include "DrawingTurn.h"
 #include "Host/Base/HBFormat.h"
 #include "LogLines.h"
 #include "PictureFiles.h"
@@ -103,6 +104,7 @@ TEST_P(ResourceManagers, ServeTwoThreadsWithOneProgramAndOneTexture)
         gpu.bind(image);
         int wrong = 0;
         for (int i = 0; i < 500; i++) {
+            DrawingTurn turn;
             auto object = gpu.use(program);
             ZDRRendererContextSetVector4UniformAtLocation(gpu.context,
                 ZDRFXGLSLProgramObjectGetUniformLocationOfSymbolNamed(object, "color"_hb), &color,
@@ -209,12 +211,15 @@ TEST(ResourceManager, StandsWhatThreadsDoToIt)
     std::atomic<bool> isOver = false;
     std::atomic<int> frames = 0;
     GPU first(kHGLProfile3_2Core);
-    auto draw = [&](HGLContext* shared) {
-        GPU gpu(kHGLProfile3_2Core, shared);
+    std::unique_ptr<GPU> others[2];
+    for (auto& gpu : others)
+        gpu = std::make_unique<GPU>(kHGLProfile3_2Core, first.glContext);
+    auto draw = [&](const GPU& gpu) {
         HGLContextLock lock(gpu.glContext);
         GLPicture picture(16, 16);
         for (int i = 0; !isOver; i++, frames++) {
             Scene& scene = scenes[i % 2];
+            DrawingTurn turn;
             std::lock_guard sceneLock(scene.lock);
             ZDRResourceManagerFlush(gpu.manager, gpu.context);
             gpu.use(program);
@@ -229,7 +234,7 @@ TEST(ResourceManager, StandsWhatThreadsDoToIt)
         ZDRRendererContextUnbindProgramObject(gpu.context);
     };
     std::thread drawers[] = {
-        std::thread(draw, first.glContext.get()), std::thread(draw, first.glContext.get())};
+        std::thread(draw, std::cref(*others[0])), std::thread(draw, std::cref(*others[1]))};
 
     uint32_t seed = std::random_device()();
     std::mt19937 random(seed);
@@ -256,12 +261,16 @@ TEST(ResourceManager, StandsWhatThreadsDoToIt)
                     scene.meshes[at], makeElement(kZDRMeshElementLines, {0, 1}).get(), 0);
             }
         }
-        if (random() % 8 == 0)
+        if (random() % 8 == 0) {
+            DrawingTurn turn;
             GPU(kHGLProfileLegacy, first.glContext);
+        }
     }
     isOver = true;
     for (std::thread& drawer : drawers)
         drawer.join();
+    for (auto& gpu : others)
+        gpu = nullptr;
     for (Scene& scene : scenes) {
         scene.meshes.clear();
         scene.images.clear();
