@@ -1,5 +1,6 @@
 #include "ZandorKit/Vorlane.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Model/ZDRModelDescription.h"
 
 #include "LogLines.h"
 
@@ -116,6 +117,9 @@ TEST_P(VORClassTables, LeadToValuesThatReachTheRuntime)
             if (!object->sceneRef()) {
                 ZDRSetSceneID(HBCast<ZDREntity>(object->coreObject()).get(), ZDRGetSceneID(scene));
             }
+            EXPECT_TRUE(!member.keyPath
+                || ZDRHBTypeGetModelInfoAtPath(object->coreObject().get(), member.keyPath).address)
+                << member.name->text();
             auto value = valueFor(member, object->valueForKey(member.name));
             object->setValue(value, member.name);
             EXPECT_TRUE(areSame(member, object->valueForKey(member.name), value))

@@ -50,6 +50,17 @@ TEST_F(AnimationManager, AddsToTheModelValueOnceInEachFrame)
     }
 }
 
+TEST_F(AnimationManager, FadesWhatIsBelowAFadingNode)
+{
+    auto child = ZDRNodeCreate();
+    ZDRNodeAddChildNode(node, child);
+    add(makeAnimation(1.f, 0.f), "alpha", kFirst);
+    for (double time : {0.25, 0.75}) {
+        frame(time);
+        EXPECT_FLOAT_EQ(ZDRNodeGetWorldAlpha(child), float(1 - time));
+    }
+}
+
 // The vector and its x lie at one address. Writing x leaves y and z as the last frame has made
 // them.
 TEST_F(AnimationManager, AddsToAVectorWhoseXIsAnimatedApart)
