@@ -67,6 +67,7 @@ static HBString* lightingModel(int32_t number)
 {
     HBString* const names[] = {VORLightingModelConstant, VORLightingModelLambert,
         VORLightingModelPhong, VORLightingModelBlinn, VORLightingModelNone};
+    static_assert(std::size(names) == kZDRLightingModelCount);
     return uint32_t(number) < std::size(names) ? names[number] : nullptr;
 }
 

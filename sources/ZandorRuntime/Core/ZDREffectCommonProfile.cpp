@@ -15,13 +15,14 @@
 
 // Constants of the lighting models and properties
 
-static constexpr const char* kLightingModelNames[kZDRLightingModelCount] = {
+static constexpr const char* kLightingModelNames[] = {
     "constant", "lambert", "phong", "blinn", "none"};
+static_assert(std::size(kLightingModelNames) == kZDRLightingModelCount);
 
 static constexpr int kPropertyCount = kZDREffectPropertyFresnelExponent + 1;
 
 // clang-format off
-static constexpr bool kEnabledProperties[kZDRLightingModelCount][kPropertyCount] = {
+static constexpr bool kEnabledProperties[][kPropertyCount] = {
     // emission ambient diffuse specular reflective transparent filter normal
     //                          shininess reflectivity transparency refraction fresnel
     {1, 1, 1, 0, 1, 1, 1, 0,    0, 1, 1, 1, 1}, // constant
@@ -31,6 +32,7 @@ static constexpr bool kEnabledProperties[kZDRLightingModelCount][kPropertyCount]
     {1, 0, 1, 0, 1, 1, 1, 0,    0, 1, 1, 1, 1}, // none
 };
 // clang-format on
+static_assert(std::size(kEnabledProperties) == kZDRLightingModelCount);
 
 static bool isLightingModel(int32_t model)
 {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Host/Base/HBString.h"
+#include "ZandorRuntime/Foundation/ZDRBaseType.h"
 
 // Sizes are floats, counts and types are integers. The numbers are also those of commands.
 enum ZDRParameter : int32_t {
@@ -27,52 +28,42 @@ enum ZDRParameter : int32_t {
     kZDRParameterRadialSpan = 21,    // the part of a full turn that is swept
     kZDRParameterSphereType = 22,    // a ZDRSphereType
     kZDRParameterSegmentCount = 23,
+    kZDRParameterEnd
 };
-inline constexpr int32_t kZDRParameterEnd = 24;
-
-constexpr bool ZDRParameterIsFloat(int64_t parameter)
-{
-    return (parameter >= 0 && parameter <= kZDRParameterPipeRadius)
-        || parameter == kZDRParameterRadialSpan;
-}
-constexpr bool ZDRParameterIsInteger(int64_t parameter)
-{
-    return parameter >= 0 && parameter < kZDRParameterEnd && parameter != 19
-        && !ZDRParameterIsFloat(parameter);
-}
 
 // What belongs to each parameter, wherever it is used.
 struct ZDRParameterInfo {
     ZDRParameter parameter;
-    HBString* word; // in key paths; null: it can't be animated
+    ZDRBaseType type; // float or integer
+    HBString* word;   // in key paths; null: it can't be animated
     uint64_t commandID;
 };
 // Where a parameter has two rows, the first is its own.
 inline constexpr ZDRParameterInfo kZDRParameterInfos[] = {
-    {kZDRParameterWidth, "width"_hb, 2},
-    {kZDRParameterHeight, "height"_hb, 3},
-    {kZDRParameterLength, "length"_hb, 4},
-    {kZDRParameterWidthSegmentCount, "widthSegmentCount"_hb, 5},
-    {kZDRParameterHeightSegmentCount, "heightSegmentCount"_hb, 6},
-    {kZDRParameterLengthSegmentCount, "lengthSegmentCount"_hb, 7},
-    {kZDRParameterChamferRadius, "chamferRadius"_hb, 8},
-    {kZDRParameterChamferSegmentCount, "chamferSegmentCount"_hb, 9},
-    {kZDRParameterRadius, "radius"_hb, 10},
-    {kZDRParameterRadius, "capRadius"_hb, 18},
-    {kZDRParameterSegmentCount, "segmentCount"_hb, 11},
-    {kZDRParameterRadialSpan, "radialSpan"_hb, 12},
-    {kZDRParameterRadialSegmentCount, "radialSegmentCount"_hb, 13},
-    {kZDRParameterTopRadius, "topRadius"_hb, 14},
-    {kZDRParameterBottomRadius, "bottomRadius"_hb, 15},
-    {kZDRParameterInnerRadius, "innerRadius"_hb, 16},
-    {kZDRParameterOuterRadius, "outerRadius"_hb, 17},
-    {kZDRParameterCapSegmentCount, "capSegmentCount"_hb, 19},
-    {kZDRParameterRingRadius, "ringRadius"_hb, 20},
-    {kZDRParameterPipeRadius, "pipeRadius"_hb, 21},
-    {kZDRParameterRingSegmentCount, "ringSegmentCount"_hb, 22},
-    {kZDRParameterPipeSegmentCount, "pipeSegmentCount"_hb, 23},
-    {kZDRParameterPrimitiveType, nullptr, 25},
-    {kZDRParameterSphereType, nullptr, 0},
+    {kZDRParameterWidth, kZDRBaseTypeFloat, "width"_hb, 2},
+    {kZDRParameterHeight, kZDRBaseTypeFloat, "height"_hb, 3},
+    {kZDRParameterLength, kZDRBaseTypeFloat, "length"_hb, 4},
+    {kZDRParameterWidthSegmentCount, kZDRBaseTypeInt, "widthSegmentCount"_hb, 5},
+    {kZDRParameterHeightSegmentCount, kZDRBaseTypeInt, "heightSegmentCount"_hb, 6},
+    {kZDRParameterLengthSegmentCount, kZDRBaseTypeInt, "lengthSegmentCount"_hb, 7},
+    {kZDRParameterChamferRadius, kZDRBaseTypeFloat, "chamferRadius"_hb, 8},
+    {kZDRParameterChamferSegmentCount, kZDRBaseTypeInt, "chamferSegmentCount"_hb, 9},
+    {kZDRParameterRadius, kZDRBaseTypeFloat, "radius"_hb, 10},
+    {kZDRParameterRadius, kZDRBaseTypeFloat, "capRadius"_hb, 18},
+    {kZDRParameterSegmentCount, kZDRBaseTypeInt, "segmentCount"_hb, 11},
+    {kZDRParameterRadialSpan, kZDRBaseTypeFloat, "radialSpan"_hb, 12},
+    {kZDRParameterRadialSegmentCount, kZDRBaseTypeInt, "radialSegmentCount"_hb, 13},
+    {kZDRParameterTopRadius, kZDRBaseTypeFloat, "topRadius"_hb, 14},
+    {kZDRParameterBottomRadius, kZDRBaseTypeFloat, "bottomRadius"_hb, 15},
+    {kZDRParameterInnerRadius, kZDRBaseTypeFloat, "innerRadius"_hb, 16},
+    {kZDRParameterOuterRadius, kZDRBaseTypeFloat, "outerRadius"_hb, 17},
+    {kZDRParameterCapSegmentCount, kZDRBaseTypeInt, "capSegmentCount"_hb, 19},
+    {kZDRParameterRingRadius, kZDRBaseTypeFloat, "ringRadius"_hb, 20},
+    {kZDRParameterPipeRadius, kZDRBaseTypeFloat, "pipeRadius"_hb, 21},
+    {kZDRParameterRingSegmentCount, kZDRBaseTypeInt, "ringSegmentCount"_hb, 22},
+    {kZDRParameterPipeSegmentCount, kZDRBaseTypeInt, "pipeSegmentCount"_hb, 23},
+    {kZDRParameterPrimitiveType, kZDRBaseTypeInt, nullptr, 25},
+    {kZDRParameterSphereType, kZDRBaseTypeInt, nullptr, 0},
 };
 
 constexpr const ZDRParameterInfo& ZDRParameterGetInfo(ZDRParameter parameter)
@@ -81,4 +72,22 @@ constexpr const ZDRParameterInfo& ZDRParameterGetInfo(ZDRParameter parameter)
     while (info->parameter != parameter)
         info++;
     return *info;
+}
+
+// False also for numbers that no parameter has.
+constexpr bool ZDRParameterHasType(int64_t parameter, ZDRBaseType type)
+{
+    for (const ZDRParameterInfo& info : kZDRParameterInfos) {
+        if (info.parameter == parameter)
+            return info.type == type;
+    }
+    return false;
+}
+constexpr bool ZDRParameterIsFloat(int64_t parameter)
+{
+    return ZDRParameterHasType(parameter, kZDRBaseTypeFloat);
+}
+constexpr bool ZDRParameterIsInteger(int64_t parameter)
+{
+    return ZDRParameterHasType(parameter, kZDRBaseTypeInt);
 }

@@ -207,10 +207,9 @@ static void setValue(HBObject* object, void* address, const void* bytes, int64_t
 static void resolveModelPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* result)
 {
     auto geometry = static_cast<ZDRParametricGeometry*>(object);
-    for (auto [parameter, word, command] : kZDRParameterInfos) {
+    for (auto [parameter, type, word, command] : kZDRParameterInfos) {
         if (!word || word->text() != path.word())
             continue;
-        auto type = ZDRParameterIsFloat(parameter) ? kZDRBaseTypeFloat : kZDRBaseTypeInt;
         return ZDRResolveValuePath(&geometry->parameters.values[size_t(parameter)], type,
             kZDRTypeSemanticPlain, path.next(), result);
     }
