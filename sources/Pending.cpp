@@ -110,12 +110,6 @@ static HBRef<VORExportOperation> makePendingExport(const HBRef<VORScene>& scene,
     operation->setUserInfo(userInfo);
     return operation;
 }
-HBRef<VORExportOperation> VORScene::exportAsMovieOperationWithDestinationURL(
-    const HBRef<HBURL>& url, const ZDRVector2& size, const HBRef<HBDictionary>& attributes,
-    const HBRef<VORExportOperationDelegate>& delegate, void* userInfo)
-{
-    return makePendingExport(this, url, size, attributes, delegate, userInfo);
-}
 HBRef<VORExportOperation> VORScene::exportAsWebGLOperationWithDestinationURL(
     const HBRef<HBURL>& url, const ZDRVector2& size, const HBRef<HBDictionary>& attributes,
     const HBRef<VORExportOperationDelegate>& delegate, void* userInfo)

@@ -7,7 +7,11 @@ extern HBClass kHBErrorClass;
 extern HBString* const kHBErrorDomainPOSIX; // errno: 2 missing file, 12 no memory
 extern HBString* const kHBErrorDomainFile;
 
-enum : int64_t { kHBErrorFileUnreadable = 256, kHBErrorFileCorrupt = 259 };
+enum : int64_t {
+    kHBErrorFileUnreadable = 256,
+    kHBErrorFileCorrupt = 259,
+    kHBErrorFileUnwritable = 512,
+};
 
 extern HBString* const kHBErrorDescriptionKey;
 extern HBString* const kHBErrorRecoverySuggestionKey;

@@ -42,7 +42,8 @@ struct VORExportOperationDelegate : HBObject {
 struct VORExportOperation : HBOperation {
     static constexpr HBClass& kClass = kVORExportOperationClass;
 
-    // Asks it to end, which takes a moment. It fails then, also when it hasn't begun yet.
+    // Asks it to end, which takes a moment. It fails then, also when it hasn't begun yet. A movie
+    // that has pictures ends with them.
     void cancel() override { isCanceled = true; }
     bool canceled() const { return isCanceled; }
     double progress() const { return done; } // from 0 to 1
