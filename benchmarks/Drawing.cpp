@@ -1,6 +1,7 @@
-// Frames of many boxes, beside a loop that sends two matrices for each box and draws it. Both are
-// timed in turn; `ratio` is that of their medians, `threadRatio` that of the drawing thread's own
-// time, which holds on a busy machine, and `allocations` what a frame makes more than the loop.
+// Frames of many boxes, beside a loop that sends two matrices for each box and draws it, beside
+// OpenSceneGraph, and beside the engine without its runs. Both are timed in turn; `ratio` is that
+// of their medians, `threadRatio` that of the least times of the drawing thread alone, which holds
+// on a busy machine, and `allocations` what a frame makes more than the other's.
 
 #include "Host/Base/HBClock.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
@@ -14,6 +15,7 @@
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
 #include "ZandorRuntime/Math/ZDRFrustum.h"
+#include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 
 #include <algorithm>
 #include <benchmark/benchmark.h>
@@ -21,6 +23,11 @@
 #include <epoxy/gl.h>
 #include <functional>
 #include <optional>
+#include <osg/LightSource>
+#include <osg/Material>
+#include <osg/MatrixTransform>
+#include <osg/ShapeDrawable>
+#include <osgUtil/SceneView>
 
 // All memory of the process comes through here.
 extern "C" void* __libc_malloc(size_t size);
@@ -33,7 +40,7 @@ extern "C" void* malloc(size_t size)
 
 static constexpr int kSide = 22, kBoxCount = 10'000;
 
-static HBRef<ZDRMesh> makeBox()
+static HBRef<ZDRMesh> makeBox(float size = 0.4f)
 {
     static constexpr uint32_t faces[6][4] = {
         {1, 3, 7, 5}, {0, 4, 6, 2}, {2, 6, 7, 3}, {0, 1, 5, 4}, {4, 5, 7, 6}, {0, 2, 3, 1}};
@@ -44,7 +51,7 @@ static HBRef<ZDRMesh> makeBox()
     for (uint32_t face = 0; face < 6; face++) {
         for (uint32_t corner : faces[face]) {
             for (int axis = 0; axis < 3; axis++) {
-                places.push_back(corner >> axis & 1 ? 0.4f : -0.4f);
+                places.push_back(corner >> axis & 1 ? size : -size);
                 directions.push_back(normals[face][axis]);
             }
         }
@@ -63,14 +70,40 @@ static HBRef<ZDRMesh> makeBox()
     return mesh;
 }
 
-static HBRef<ZDRMaterial> makeMaterial()
+static ZDRColor4 colorOf(size_t box)
+{
+    return {0.8f, 0.7f, float(box % 100) / 100, 1};
+}
+
+static HBRef<ZDRMaterial> makeMaterial(size_t box = 60)
 {
     auto material = ZDRMaterialCreate();
     auto profile = ZDRMaterialGetCommonProfile(material);
     ZDREffectCommonProfileSetLightingModel(profile, kZDRLightingModelLambert);
-    ZDRColor4 color{0.8f, 0.7f, 0.6f, 1};
+    ZDRColor4 color = colorOf(box);
     ZDREffectCommonProfileSetColor(profile, kZDREffectPropertyDiffuse, &color);
     return material;
+}
+
+// A framebuffer of 64 x 64 pixels, for the GL context's whole life.
+static void makePicture()
+{
+    GLuint framebuffer, buffers[2];
+    glGenFramebuffers(1, &framebuffer);
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    glGenRenderbuffers(2, buffers);
+    for (int i = 0; i < 2; i++) {
+        glBindRenderbuffer(GL_RENDERBUFFER, buffers[i]);
+        glRenderbufferStorage(GL_RENDERBUFFER, i ? GL_DEPTH_COMPONENT24 : GL_RGBA8, 64, 64);
+        glFramebufferRenderbuffer(GL_FRAMEBUFFER, i ? GL_DEPTH_ATTACHMENT : GL_COLOR_ATTACHMENT0,
+            GL_RENDERBUFFER, buffers[i]);
+    }
+    glViewport(0, 0, 64, 64);
+}
+
+static ZDRVector3 placeOf(int box)
+{
+    return {box % kSide - 10.5, box / kSide % kSide - 10.5, box / kSide / kSide % kSide - 10.5};
 }
 
 namespace {
@@ -109,12 +142,10 @@ public:
             if (hasOwnMaterials) {
                 shown = ZDRGeometryCreate();
                 ZDRGeometrySetMesh(shown, geometry->mesh);
-                ZDRGeometryAppendMaterial(shown, makeMaterial().get());
+                ZDRGeometryAppendMaterial(shown, makeMaterial(nodes.size()).get());
             }
             ZDRNodeSetGeometry(node, shown);
-            int n = int(nodes.size());
-            ZDRTransformsSetPosition(ZDRNodeGetTransform(node),
-                {n % kSide - 10.5, n / kSide % kSide - 10.5, n / kSide / kSide % kSide - 10.5});
+            ZDRTransformsSetPosition(ZDRNodeGetTransform(node), placeOf(int(nodes.size())));
             ZDRNodeInsertChildNodeAfterChild(ZDRSceneGetRootNode(scene), node, last);
             last = node;
             nodes.push_back(node);
@@ -147,21 +178,6 @@ public:
     HBRef<ZDREngineAdaptor> engine = ZDRQuentaEngineCreate();
 
 private:
-    void makePicture()
-    {
-        GLuint framebuffer, buffers[2];
-        glGenFramebuffers(1, &framebuffer);
-        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
-        glGenRenderbuffers(2, buffers);
-        for (int i = 0; i < 2; i++) {
-            glBindRenderbuffer(GL_RENDERBUFFER, buffers[i]);
-            glRenderbufferStorage(GL_RENDERBUFFER, i ? GL_DEPTH_COMPONENT24 : GL_RGBA8, 64, 64);
-            glFramebufferRenderbuffer(GL_FRAMEBUFFER,
-                i ? GL_DEPTH_ATTACHMENT : GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, buffers[i]);
-        }
-        glViewport(0, 0, 64, 64);
-    }
-
     HBRef<ZDRNode> last;
     double angle = 0;
 };
@@ -169,14 +185,15 @@ private:
 // What a program without an engine would write for these boxes.
 class BareLoop {
 public:
-    explicit BareLoop(Boxes& boxes)
+    explicit BareLoop(Boxes& boxes, bool hasColors = false)
         : boxes(boxes)
+        , hasColors(hasColors)
     {
         const char* texts[] = {
             "#version 150\nin vec3 p; in vec3 n; uniform mat4 m, r; out vec3 v;"
             "void main() { gl_Position = m * vec4(p, 1.); v = (r * vec4(n, 0.)).xyz; }",
-            "#version 150\nin vec3 v; out vec4 c;"
-            "void main() { c = vec4(vec3(.8, .7, .6) * max(normalize(v).z, 0.), 1.); }"};
+            "#version 150\nin vec3 v; uniform vec4 d = vec4(.8, .7, .6, 1.); out vec4 c;"
+            "void main() { c = vec4(d.rgb * max(normalize(v).z, 0.), 1.); }"};
         program = glCreateProgram();
         for (int i = 0; i < 2; i++) {
             GLuint shader = glCreateShader(i ? GL_FRAGMENT_SHADER : GL_VERTEX_SHADER);
@@ -209,9 +226,10 @@ public:
         glEnable(GL_DEPTH_TEST);
         glEnable(GL_CULL_FACE);
         GLint places[] = {glGetUniformLocation(program, "m"), glGetUniformLocation(program, "r")};
-        for (const ZDRMatrix4x4& world : worlds) {
+        GLint colorPlace = glGetUniformLocation(program, "d");
+        for (size_t box = 0; box < worlds.size(); box++) {
             ZDRMatrix4x4 modelView, matrices[2];
-            ZDRMatrix4x4Mult(world, view, &modelView);
+            ZDRMatrix4x4Mult(worlds[box], view, &modelView);
             ZDRMatrix4x4Mult(modelView, projection, &matrices[0]);
             matrices[1] = kZDRMatrix4x4Identity;
             ZDRMatrix4x4ComputeNormalMatrix(modelView, &matrices[1]);
@@ -220,6 +238,9 @@ public:
                 std::copy_n(matrices[i].m, 16, numbers);
                 glUniformMatrix4fv(places[i], 1, GL_FALSE, numbers);
             }
+            ZDRColor4 color = colorOf(box);
+            if (hasColors)
+                glUniform4fv(colorPlace, 1, &color.r);
             glDrawElements(GL_TRIANGLES, 36, GL_UNSIGNED_SHORT, nullptr);
         }
         glBindVertexArray(0);
@@ -246,9 +267,101 @@ private:
     }
 
     Boxes& boxes;
+    bool hasColors;
     std::vector<ZDRMatrix4x4> worlds;
     ZDRMatrix4x4 view, projection;
     GLuint program, array;
+};
+
+// The same boxes in OpenSceneGraph, which draws with the fixed functions of a legacy GL context.
+class OtherBoxes {
+public:
+    OtherBoxes(int count, bool hasOwnMaterials, int lightCount)
+    {
+        HGLContextLock lock(glContext);
+        makePicture();
+        osg::ref_ptr<osg::Group> root = new osg::Group;
+        for (GLenum mode : {GL_DEPTH_TEST, GL_CULL_FACE})
+            root->getOrCreateStateSet()->setMode(mode, osg::StateAttribute::ON);
+        osg::ref_ptr<osg::Geometry> box = makeGeometry();
+        for (int i = 0; i < count; i++) {
+            osg::ref_ptr<osg::MatrixTransform> node = new osg::MatrixTransform;
+            node->addChild(box);
+            if (hasOwnMaterials || !i)
+                material = makeMaterial(hasOwnMaterials ? size_t(i) : 60);
+            node->getOrCreateStateSet()->setAttribute(material);
+            nodes.push_back(node);
+            root->addChild(node);
+        }
+        place(1);
+        for (int i = 0; i < lightCount; i++) {
+            osg::ref_ptr<osg::LightSource> light = new osg::LightSource;
+            light->getLight()->setLightNum(i % 8);
+            light->setStateSetModes(*root->getOrCreateStateSet(), osg::StateAttribute::ON);
+            root->addChild(light);
+        }
+        view->setDefaults(osgUtil::SceneView::HEADLIGHT);
+        view->setSceneData(root);
+        view->setViewport(0, 0, 64, 64);
+        view->setProjectionMatrixAsPerspective(60, 1, 1, 100);
+        view->setViewMatrixAsLookAt({0, 0, 32}, {0, 0, 0}, {0, 1, 0});
+        view->setDrawBufferValue(GL_COLOR_ATTACHMENT0);
+        view->init();
+    }
+
+    void frame()
+    {
+        HGLContextLock lock(glContext);
+        view->cull();
+        view->draw();
+        glFinish();
+    }
+
+    void move()
+    {
+        angle += 0.01;
+        place(10);
+    }
+
+private:
+    static osg::ref_ptr<osg::Geometry> makeGeometry()
+    {
+        auto mesh = makeBox();
+        auto read = [](const HBData* data) {
+            auto numbers = reinterpret_cast<const osg::Vec3f*>(data->bytes());
+            return new osg::Vec3Array(24, numbers);
+        };
+        osg::ref_ptr<osg::Geometry> geometry = new osg::Geometry;
+        geometry->setVertexArray(read(ZDRMeshSourceGetData(ZDRMeshGetVertices(mesh))));
+        geometry->setNormalArray(
+            read(ZDRMeshSourceGetData(ZDRMeshGetNormals(mesh))), osg::Array::BIND_PER_VERTEX);
+        const HBData* indexes = ZDRMeshElementGetIndexes(ZDRMeshGetElementAtIndex(mesh, 0));
+        geometry->addPrimitiveSet(new osg::DrawElementsUShort(
+            GL_TRIANGLES, 36, reinterpret_cast<const GLushort*>(indexes->bytes())));
+        return geometry;
+    }
+    static osg::ref_ptr<osg::Material> makeMaterial(size_t box)
+    {
+        ZDRColor4 color = colorOf(box);
+        osg::ref_ptr<osg::Material> material = new osg::Material;
+        material->setDiffuse(osg::Material::FRONT_AND_BACK, {color.r, color.g, color.b, 1});
+        return material;
+    }
+    void place(size_t step)
+    {
+        for (size_t i = 0; i < nodes.size(); i += step) {
+            ZDRVector3 p = placeOf(int(i));
+            nodes[i]->setMatrix(
+                osg::Matrix::rotate(angle, osg::Y_AXIS) * osg::Matrix::translate(p.x, p.y, p.z));
+        }
+    }
+
+    HBRef<HGLContext> glContext =
+        HGLContextCreate(HGLPixelFormatChoose(kHGLProfileLegacy, 24, 8, 0).get());
+    osg::ref_ptr<osgUtil::SceneView> view = new osgUtil::SceneView;
+    osg::ref_ptr<osg::Material> material;
+    std::vector<osg::ref_ptr<osg::MatrixTransform>> nodes;
+    double angle = 0;
 };
 
 } // namespace
@@ -302,11 +415,21 @@ static void compare(benchmark::State& state, Contestant a, Contestant b)
         state.SetIterationTime(a.times.back());
     }
     state.counters["ratio"] = median(a.times) / median(b.times);
-    state.counters["threadRatio"] = median(a.threadTimes) / median(b.threadTimes);
+    state.counters["threadRatio"] =
+        *std::ranges::min_element(a.threadTimes) / *std::ranges::min_element(b.threadTimes);
     state.counters["allocations"] = double(a.allocations - b.allocations);
 }
 
 static void nothing() { }
+
+// A frame, while others have GL contexts, too.
+static Action in(Boxes& boxes)
+{
+    return [&] {
+        HGLContextLock lock(boxes.glContext);
+        boxes.frame();
+    };
+}
 
 static void drawBoxes(benchmark::State& state)
 {
@@ -317,6 +440,91 @@ static void drawBoxes(benchmark::State& state)
         {[&] { loop.takeMatrices(); }, [&] { loop.frame(); }});
 }
 BENCHMARK(drawBoxes)->ArgName("moving")->Arg(1)->Arg(0)->Iterations(41)->UseManualTime();
+
+static void drawColoredBoxes(benchmark::State& state)
+{
+    Boxes boxes(kBoxCount, true);
+    BareLoop loop(boxes, true);
+    compare(state, {nothing, [&] { boxes.frame(); }},
+        {[&] { loop.takeMatrices(); }, [&] { loop.frame(); }});
+}
+BENCHMARK(drawColoredBoxes)->Iterations(41)->UseManualTime();
+
+static void drawBesideOpenSceneGraph(benchmark::State& state)
+{
+    int count = int(state.range(0)), lightCount = int(state.range(2));
+    bool hasOwnMaterials = state.range(1);
+    Boxes boxes(count, hasOwnMaterials);
+    for (int i = 0; i < lightCount; i++) {
+        auto node = ZDRNodeCreate();
+        ZDRNodeSetLight(node, ZDRLightCreate().get());
+        ZDRLightSetType(ZDRNodeGetLight(node), kZDRLightTypeOmni);
+        ZDRNodeAddChildNode(ZDRSceneGetRootNode(boxes.scene), node);
+    }
+    OtherBoxes others(count, hasOwnMaterials, lightCount);
+    compare(state, {[&] { boxes.move(); }, [&] { boxes.frame(); }},
+        {[&] { others.move(); }, [&] { others.frame(); }});
+}
+BENCHMARK(drawBesideOpenSceneGraph)
+    ->ArgNames({"boxes", "ownMaterials", "lights"})
+    ->Args({2000, 0, 0})
+    ->Args({10'000, 0, 0})
+    ->Args({10'000, 1, 0})
+    ->Args({1000, 0, 200})
+    ->Iterations(41)
+    ->UseManualTime();
+
+// Several meshes in turn, beside the same scene whose elements are drawn one by one.
+static void drawInRuns(benchmark::State& state)
+{
+    auto meshCount = size_t(state.range(0));
+    bool hasOwnMaterials = state.range(1);
+    std::vector<HBRef<ZDRMesh>> meshes;
+    for (size_t i = 0; i < meshCount; i++)
+        meshes.push_back(makeBox(0.4f - 0.1f * float(i) / float(meshCount)));
+    Boxes boxes(0), plain(0);
+    for (Boxes* each : {&boxes, &plain}) {
+        std::vector<HBRef<ZDRGeometry>> geometries;
+        each->add(kBoxCount, hasOwnMaterials);
+        for (size_t i = 0; i < each->nodes.size(); i++) {
+            if (geometries.size() < meshCount || hasOwnMaterials) {
+                geometries.push_back(ZDRGeometryCreate());
+                ZDRGeometrySetMesh(geometries.back(), meshes[i % meshCount]);
+                ZDRGeometryAppendMaterial(geometries.back(),
+                    ZDRGeometryGetMaterialAtIndex(ZDRNodeGetGeometry(each->nodes[i]), 0));
+            }
+            ZDRNodeSetGeometry(each->nodes[i], geometries[i % geometries.size()]);
+        }
+    }
+    plain.engine->context->rendererContext->drawsRuns = false;
+    compare(state, {nothing, in(boxes)}, {nothing, in(plain)});
+}
+BENCHMARK(drawInRuns)
+    ->ArgNames({"meshes", "ownMaterials"})
+    ->ArgsProduct({{1, 4, kBoxCount}, {0, 1}})
+    ->Iterations(41)
+    ->UseManualTime();
+
+// What belongs in no run: large meshes, where a processor draws, and transparent ones.
+static void drawAlone(benchmark::State& state)
+{
+    bool isTransparent = state.range(0);
+    auto sphere = ZDRParametricGeometryCreate(nullptr, kZDRSphereCallBacks);
+    ZDRParametricGeometrySetIntValue(sphere, kZDRParameterSegmentCount, 16);
+    HBRef<ZDRMesh> ball = ZDRGeometryGetMesh(sphere); // of about 300 vertices
+    Boxes things(0), plain(0);
+    for (Boxes* each : {&things, &plain}) {
+        if (isTransparent)
+            ZDREffectCommonProfileSetFloatProperty(
+                ZDRMaterialGetCommonProfile(each->material), kZDREffectPropertyTransparency, 0.5f);
+        else
+            ZDRGeometrySetMesh(each->geometry, ball);
+        each->add(isTransparent ? 1000 : 2000);
+    }
+    plain.engine->context->rendererContext->drawsRuns = false;
+    compare(state, {nothing, in(things)}, {nothing, in(plain)});
+}
+BENCHMARK(drawAlone)->ArgName("transparent")->Arg(0)->Arg(1)->Iterations(41)->UseManualTime();
 
 // 100 groups, one of them in view, beside that one alone.
 static void drawOneGroup(benchmark::State& state)
@@ -337,12 +545,6 @@ static void drawOneGroup(benchmark::State& state)
         }
         ZDRNodeAddChildNode(ZDRSceneGetRootNode(many.scene), group);
     }
-    auto in = [](Boxes& boxes) {
-        return [&] {
-            HGLContextLock lock(boxes.glContext);
-            boxes.frame();
-        };
-    };
     compare(state, {nothing, in(many)}, {nothing, in(few)});
 }
 BENCHMARK(drawOneGroup)->Iterations(41)->UseManualTime();
@@ -396,12 +598,6 @@ static void changeColor(benchmark::State& state)
             ZDRGeometryGetMaterialAtIndex(ZDRNodeGetGeometry(changing.nodes[5]), 0);
         ZDREffectCommonProfileSetColor(
             ZDRMaterialGetCommonProfile(material), kZDREffectPropertyDiffuse, &color);
-    };
-    auto in = [](Boxes& boxes) {
-        return [&] {
-            HGLContextLock lock(boxes.glContext);
-            boxes.frame();
-        };
     };
     compare(state,
         {[&] {

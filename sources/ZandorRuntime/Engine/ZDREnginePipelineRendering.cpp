@@ -1,4 +1,4 @@
-// Draws a tree: culls, sorts, and hands the renderer elements to the state one by one.
+// Draws a tree: culls, sorts, and hands the renderer elements to the state.
 
 #include "Host/Base/HBClock.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
@@ -85,6 +85,21 @@ static void drawLines(const SubTree& tree, ZDRNode* root)
 
 // A tree
 
+// New elements are sorted by their programs, too. Else the first frame would draw others together
+// than the second, and compile programs that nobody needs then.
+static void makeHashCodes(
+    const SubTree& tree, std::span<const ZDRRendererElementReference> references)
+{
+    const ZDRRendererElementStore* store = tree.pipeline->elementStore;
+    for (size_t i = 0; i < references.size(); i++) {
+        if (i + 8 < references.size())
+            __builtin_prefetch(ZDRRendererElementStoreGetElement(store, references[i + 8]));
+        ZDRRendererElement* element = ZDRRendererElementStoreGetElement(store, references[i]);
+        if (!(element->flags & kZDRRendererElementHasSortKey) && element->node)
+            ZDRRendererElementGetHashCodeForRenderPass(element, nullptr, tree.engineContext);
+    }
+}
+
 // The elements that are to be drawn, in their order.
 static std::span<const ZDRRendererElementReference> findElements(
     const SubTree& tree, ZDRNode* root, Level& level)
@@ -102,6 +117,7 @@ static std::span<const ZDRRendererElementReference> findElements(
     stats.cullTime += culled - start;
 
     drawLines(tree, root);
+    makeHashCodes(tree, {culling.elements, size_t(culling.elementCount)});
     ZDRPlane eyePlane = makeEyePlane(tree.engineContext->rendererContext);
     ZDRRendererElementStoreSortRendererElements(
         store, tree.pointOfView ? &eyePlane : nullptr, culling.elements, culling.elementCount);
@@ -133,6 +149,25 @@ static void willDrawElementsAfter(const ZDRRendererElementStore* store,
     }
 }
 
+static void drawElements(const SubTree& tree, ZDRRendererElementState* state,
+    std::span<const ZDRRendererElementReference> elements)
+{
+    const ZDRRendererElementStore* store = tree.pipeline->elementStore;
+    uint32_t& drawStep = tree.engineContext->rendererContext->stats.drawStep;
+    for (size_t next = 0; next < elements.size();) {
+        auto [count, isDrawn] =
+            ZDRRendererElementStateProcessRun(state, store, elements.subspan(next));
+        for (size_t end = next + count; next < end; next++, drawStep++) {
+            if (isDrawn)
+                continue;
+            willDrawElementsAfter(store, elements, next);
+            auto element = ZDRRendererElementStoreGetElement(store, elements[next]);
+            if (element->node)
+                ZDRRendererElementStateProcessRendererElement(state, element, &tree);
+        }
+    }
+}
+
 void ZDREnginePipelineRenderSubTree(const SubTree& tree, ZDRNode* root)
 {
     HBRef<ZDREnginePipeline> pipeline = tree.pipeline;
@@ -145,14 +180,7 @@ void ZDREnginePipelineRenderSubTree(const SubTree& tree, ZDRNode* root)
         level.elementState = ZDRRendererElementStateCreate();
     ZDRRendererElementStoreKeepSpans(pipeline->elementStore);
     ZDRRendererElementStateBeginProcessing(level.elementState, tree.pass, tree.engineContext);
-    auto elements = findElements(tree, root, level);
-    for (size_t i = 0; i < elements.size(); i++) {
-        willDrawElementsAfter(pipeline->elementStore, elements, i);
-        auto element = ZDRRendererElementStoreGetElement(pipeline->elementStore, elements[i]);
-        if (element->node)
-            ZDRRendererElementStateProcessRendererElement(level.elementState, element, &tree);
-        tree.engineContext->rendererContext->stats.drawStep++;
-    }
+    drawElements(tree, level.elementState, findElements(tree, root, level));
     ZDRRendererElementStateEndProcessing(level.elementState, tree.pass, tree.engineContext);
     if (tree.engineContext->debugInfos)
         ZDRDebugInfosCommit(tree.engineContext->debugInfos);

@@ -91,6 +91,8 @@ struct ZDRRendererElementStates {
     bool isDoubleSided = false;
     bool readsDepth = true, writesDepth = true;
     int32_t cullMode = 0; // a ZDRCullMode
+
+    bool operator==(const ZDRRendererElementStates&) const = default;
 };
 ZDRRendererElementStates ZDRRendererElementGetStates(const ZDRRendererElement* element);
 bool ZDRRendererElementIsDoubleSided(const ZDRRendererElement* element);

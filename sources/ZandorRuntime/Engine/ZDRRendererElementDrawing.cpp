@@ -15,7 +15,7 @@
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
-#include "ZandorRuntime/Engine/ZDRRendererElementState.h"
+#include "ZandorRuntime/Engine/ZDRRendererElementStateInternal.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 
@@ -57,6 +57,7 @@ class Drawing {
 public:
     Drawing(State* state, ZDRRendererElement* element);
     void draw();
+    bool bindOther(ZDRFXProgram* other);
 
 private:
     void chooseProgram();
@@ -68,7 +69,6 @@ private:
     void sendFrame();
     bool isInvisible() const;
     bool bindProfile(bool wasReset);
-    void addTangents();
     void prepareMesh();
     void setStates();
 
@@ -346,8 +346,9 @@ bool Drawing::bindProfile(bool wasReset)
 }
 
 // A mesh that other geometries show, too, stays as it is, and this one gets another.
-void Drawing::addTangents()
+static void addTangents(ZDRRendererElement* element)
 {
+    const ZDRNode* node = element->node;
     bool isBent = element->geometry == node->geometry
         && ZDRNodeGetPresentationMesh(node) != ZDRGeometryGetMesh(node->geometry);
     if (!element->geometry || isBent) {
@@ -359,11 +360,18 @@ void Drawing::addTangents()
     element->meshElement = ZDRMeshGetElementAtIndex(element->mesh, element->meshElementIndex);
 }
 
+void ZDRRendererElementAddTangentsIfNeeded(
+    ZDRRendererElement* element, const ZDRRendererElementProgramHashCode* hashCode)
+{
+    if (hashCode->key.flags & kZDRHashedNeedsTangents && element->mesh
+        && !ZDRMeshContainsSourcesWithSemantic(element->mesh, kZDRMeshSemanticTexTangent))
+        addTangents(element);
+}
+
 void Drawing::prepareMesh()
 {
-    if (hashCode && hashCode->key.flags & kZDRHashedNeedsTangents && element->mesh
-        && !ZDRMeshContainsSourcesWithSemantic(element->mesh, kZDRMeshSemanticTexTangent))
-        addTangents();
+    if (hashCode)
+        ZDRRendererElementAddTangentsIfNeeded(element, hashCode);
     if (!(node->flags & kZDRNodeHasSkinner) || !element->meshElement || !state->programObject)
         return;
     ZDRSkinner* skinner = ZDRNodeGetSkinner(node);
@@ -446,7 +454,7 @@ void Drawing::sendMatrices()
     send(kModelView, modelView);
     sendInverse(kInverseModelView, modelView);
     if (at(kOrientationPreserved) != -1)
-        send(kOrientationPreserved, ZDRMatrix4x4Determinant3x3(model) > 0 ? 1.0f : -1.0f);
+        send(kOrientationPreserved, ZDROrientationOfPlace(model));
     sendBoundingBox();
 }
 
@@ -586,6 +594,23 @@ void Drawing::draw()
     prepareMesh();
     setStates();
     drawMesh();
+}
+
+bool Drawing::bindOther(ZDRFXProgram* other)
+{
+    chooseProgram();
+    program = other;
+    bindProgram(false);
+    if (!state->program || !bindProfile(false))
+        return false;
+    setStates();
+    return true;
+}
+
+bool ZDRRendererElementStateBindProgram(
+    State* state, ZDRRendererElement* element, ZDRFXProgram* program)
+{
+    return Drawing(state, element).bindOther(program);
 }
 
 static void drawDelegate(State* state, ZDRRendererElement* element)

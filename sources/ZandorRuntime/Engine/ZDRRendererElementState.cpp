@@ -44,6 +44,7 @@ void ZDRRendererElementStateReset(State* state, ZDREngineContext*)
         ZDRRendererContextUnbindProfile(renderer, state->lastCommonProfile, &state->textures);
     state->lastCommonProfile = nullptr;
     ZDRRendererContextUnbindTextureUnits(renderer);
+    ZDRRendererContextUnbindRunData(renderer);
     ZDRRendererContextUnbindProgramObject(renderer);
     state->program = nullptr;
     state->programObject = nullptr;

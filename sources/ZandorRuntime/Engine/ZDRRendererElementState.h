@@ -3,9 +3,11 @@
 #include "ZandorRuntime/Core/ZDREffectCommonProfile.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
-#include "ZandorRuntime/Engine/ZDRRendererElement.h"
+#include "ZandorRuntime/Engine/ZDRRendererElementStore.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 #include "ZandorRuntime/FX/ZDRFXProgram.h"
+
+#include <span>
 
 struct ZDRRendererContext;
 struct ZDRResourceManager;
@@ -62,6 +64,10 @@ struct ZDRRendererElementState : HBObject {
     // What was sent last, -1 for unknown.
     int32_t writesDepth = -1, readsDepth = -1, blends = -1, doubleSided = -1, cullMode = -1;
     int32_t forcedCullMode = -1; // in place of those of materials, until the next reset
+
+    // Of the elements that are drawn together: they and what differs between them.
+    std::vector<ZDRRendererElement*> run;
+    std::vector<float> runNumbers;
 };
 
 uint32_t ZDRRendererElementStateGetTypeID();
@@ -71,6 +77,14 @@ void ZDRRendererElementStateBeginProcessing(
     ZDRRendererElementState* state, ZDRFXRenderPass* pass, ZDREngineContext* context);
 void ZDRRendererElementStateProcessRendererElement(
     ZDRRendererElementState* state, ZDRRendererElement* element, const ZDREngineSubTree* tree);
+// How many of the first elements are drawn in the same way, at least one. Either this has drawn
+// them together, or each is to be processed.
+struct ZDRRunResult {
+    size_t count;
+    bool isDrawn;
+};
+ZDRRunResult ZDRRendererElementStateProcessRun(ZDRRendererElementState* state,
+    const ZDRRendererElementStore* store, std::span<const ZDRRendererElementReference> elements);
 void ZDRRendererElementStateEndProcessing(
     ZDRRendererElementState* state, ZDRFXRenderPass* pass, ZDREngineContext* context);
 // Unbinds everything, for whoever else draws now.

@@ -15,6 +15,7 @@ struct ZDRFXGLSLProgram : ZDRFXProgram {
     // Name to number, null when there are none. Programs share immutable ones.
     HBRef<HBDictionary> attributeIndexes;
     HBRef<HBDictionary> uniformIndexes;
+    HBRef<HBObject> runProgram; // the engine's, to draw many elements at once; null until then
 
 protected:
     ZDRFXGLSLProgram() { profile = kZDRFXProgramProfileGLSL; }

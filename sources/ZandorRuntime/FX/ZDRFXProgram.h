@@ -19,6 +19,7 @@ struct ZDRFXProgram : ZDREntity {
     ZDRFXProgramProfile profile = kZDRFXProgramProfileCommon;
     bool isOpaque = true;         // unless the delegate has a say
     bool isClientProgram = false; // its texts are compiled as they stand, without a header
+    bool hasStandIn = true;       // the default program draws in its place when GL refuses it
     HBRef<ZDRFXProgramDelegate> delegate;
 };
 

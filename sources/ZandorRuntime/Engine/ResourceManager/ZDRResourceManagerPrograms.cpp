@@ -68,7 +68,7 @@ HBRef<ZDRVRAMResource> ZDRResourceManagerMakeProgramResident(
     auto object = ZDRRendererContextCreateProgramObjectForProgram(context, manager, program);
     if (object)
         object->source = program;
-    else
+    else if (program->hasStandIn)
         object = makeSubstitute(manager, program, context);
     if (object) {
         std::lock_guard lock(manager->residencyMutex);

@@ -75,6 +75,7 @@ static void readCapabilities(ZDRRendererContext* context)
         static constinit std::once_flag once;
         std::call_once(once, keepFreedMemory);
     }
+    context->drawsRuns = epoxy_gl_version() >= 32;
     glGetIntegerv(GL_MAX_TEXTURE_IMAGE_UNITS, &context->maxTextureUnits);
     glGetIntegerv(GL_MAX_VERTEX_ATTRIBS, &context->maxAttributes);
     GLint units = 0, largest = 0;
@@ -93,6 +94,7 @@ void ZDRRendererContextSetGLContext(ZDRRendererContext* context, HGLContext* glC
         return;
     if (context->glContext) {
         ZDRRendererContextForgetVertexArrays(context);
+        ZDRRendererContextForgetRunData(context);
         ZDRResourceManagerRegistryReleaseContext(context, context->glContext);
     }
     context->compute = nullptr;

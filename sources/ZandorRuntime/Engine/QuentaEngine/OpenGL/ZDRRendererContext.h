@@ -6,6 +6,8 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContextStats.h"
 #include "ZandorRuntime/Math/ZDRColor4.h"
 
+#include <span>
+
 struct ZDRBufferObject;
 struct ZDRComputeContext;
 struct ZDREffectCommonProfile;
@@ -57,6 +59,7 @@ struct ZDRRendererContext : HBObject {
     int32_t maxTextureUnits = 0;
     int32_t maxAttributes = 0;
     bool drawsOnProcessor = false;                    // Mesa without a graphics card
+    bool drawsRuns = false;                           // from OpenGL 3.2 on
     uint32_t uploadUnit = 0;                          // a texture unit that no material uses
     double maxTextureWidth = 0, maxTextureHeight = 0; // 0: as GL says
     uint32_t sampleCount = 0;
@@ -103,6 +106,12 @@ struct ZDRRendererContext : HBObject {
         uint64_t indexOffset = 0;
         uint32_t primitiveCount = 0;
     } elementDraw; // of the bound element
+
+    // What the elements of a run have for themselves, and what was bound in its place, -1 when it
+    // still is.
+    HBRef<ZDRBufferObject> runBuffer;
+    HBRef<ZDRTexture> runTexture;
+    int32_t textureBeforeRuns = -1;
 
     HBRef<ZDRComputeContext> compute; // made on demand for the share group
 
@@ -325,6 +334,8 @@ void ZDRRendererContextBindMeshElement(
     ZDRRendererContext* context, ZDRResourceManager* manager, ZDRMeshElement* element);
 void ZDRRendererContextRenderResidentMeshElement(
     ZDRRendererContext* context, ZDRMeshElement* element); // the bound one
+// As many times, for programs that tell the instances apart.
+void ZDRRendererContextRenderResidentMeshElements(ZDRRendererContext* context, uint32_t count);
 void ZDRRendererContextBindReset(ZDRRendererContext* context, ZDRResourceManager* manager);
 
 int32_t ZDRRendererContextGetMaxAttributesCount(const ZDRRendererContext* context);
@@ -336,6 +347,12 @@ void ZDRRendererContextSetupResidentMeshSourceAtLocation(ZDRRendererContext* con
 // On any thread: the mesh, or the buffers behind all of them, have changed or gone.
 void ZDRRendererContextMeshWillDie(ZDRRendererContext* context, const ZDRMesh* mesh);
 void ZDRRendererContextForgetVertexArrays(ZDRRendererContext* context);
+
+// Numbers that the bound program reads from its texture `u_run`, four to a texel. False when GL has
+// no memory for them. Unbinding puts back what whoever has lent the GL context had there.
+bool ZDRRendererContextBindRunData(ZDRRendererContext* context, std::span<const float> numbers);
+void ZDRRendererContextUnbindRunData(ZDRRendererContext* context);
+void ZDRRendererContextForgetRunData(ZDRRendererContext* context); // deletes what holds them
 
 // Buffers. A source that has fewer values than there are vertices is filled up.
 HBRef<ZDRBufferObject> ZDRRendererContextCreateBufferObjectForMeshSource(
@@ -349,6 +366,9 @@ void ZDRRendererContextUploadMeshSourceToBufferObject(
 void ZDRRendererContextUploadMeshElementToBufferObject(
     ZDRRendererContext* context, ZDRMeshElement* element, ZDRBufferObject* buffer);
 void ZDRRendererContextDeleteBufferObject(ZDRRendererContext* context, ZDRBufferObject* buffer);
+
+// The colour of a slot without a texture as programs get it.
+ZDRColor4 ZDREffectSlotGetColorWithIntensity(const ZDREffectSlot* slot);
 
 // What the bound program needs of a surface and of the lights. The table keeps the textures that
 // are bound until the profile is unbound; the opacity is that of the node.

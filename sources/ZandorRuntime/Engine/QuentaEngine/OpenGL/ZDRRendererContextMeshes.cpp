@@ -503,6 +503,18 @@ void ZDRRendererContextRenderResidentMeshElement(ZDRRendererContext* context, ZD
         draw(element);
 }
 
+void ZDRRendererContextRenderResidentMeshElements(ZDRRendererContext* context, uint32_t count)
+{
+    const auto& element = context->elementDraw;
+    if (!element.indexCount)
+        return;
+    context->stats.drawCount++;
+    context->stats.primitivesProcessed += element.primitiveCount * count;
+    context->stats.verticesProcessed += element.indexCount * count;
+    glDrawElementsInstanced(element.mode, GLsizei(element.indexCount), element.indexType,
+        reinterpret_cast<const void*>(element.indexOffset), GLsizei(count));
+}
+
 void ZDRRendererContextBindReset(ZDRRendererContext* context, ZDRResourceManager* manager)
 {
     ZDRRendererContextBindMeshElement(context, manager, nullptr);

@@ -90,7 +90,7 @@ static HBRef<ZDRTexture> textureOf(
 
 // Surfaces
 
-static ZDRColor4 colorWithIntensity(const ZDREffectSlot* slot)
+ZDRColor4 ZDREffectSlotGetColorWithIntensity(const ZDREffectSlot* slot)
 {
     ZDRColor4 c = slot->color;
     float i = slot->intensity;
@@ -137,7 +137,7 @@ static bool setUpProperty(const Uniforms& uniforms, ZDRResourceManager* manager,
                                  : kZDRMatrix4x4Identity);
     }
     if (!texture)
-        uniforms.setColor(indexes.color, colorWithIntensity(slot));
+        uniforms.setColor(indexes.color, ZDREffectSlotGetColorWithIntensity(slot));
     return texture != nullptr;
 }
 

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "ZandorRuntime/Engine/ZDRRendererElementState.h"
+
+// All that the element is drawn with but its mesh, and another program in place of its own. False
+// when the element can't be seen, or when GL refuses the program: the state has none then.
+bool ZDRRendererElementStateBindProgram(
+    ZDRRendererElementState* state, ZDRRendererElement* element, ZDRFXProgram* program);
+
+// Of normals: what lies in a mirror has them turned round. -1 then.
+inline float ZDROrientationOfPlace(const ZDRMatrix4x4& model)
+{
+    return ZDRMatrix4x4Determinant3x3(model) > 0 ? 1.0f : -1.0f;
+}
+
+void ZDRRendererElementAddTangentsIfNeeded(
+    ZDRRendererElement* element, const ZDRRendererElementProgramHashCode* hashCode);
