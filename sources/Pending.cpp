@@ -3,7 +3,6 @@
 
 #include "ZandorIO/Core/ZDRIOImport.h"
 #include "ZandorIO/Core/ZDRIOLog.h"
-#include "ZandorKit/classes/VORExportOperation.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
@@ -86,33 +85,4 @@ bool ZDRIO_COLLADA_WriteScene(ZDRScene*, HBURL*, ZDRLibrary*, HBDictionary*,
     if (block)
         block(0, ZDRErrorCreate(0, reason, nullptr).get(), &stop);
     return false;
-}
-
-// Exports
-
-struct PendingExport : VORExportOperation {
-    using VORExportOperation::VORExportOperation;
-
-    bool run(HBRef<HBError>* error) override
-    {
-        auto reason = "Scenes cannot be exported like this yet"_hb;
-        *error = ZDRErrorCreate(0, reason, nullptr);
-        return false;
-    }
-};
-
-static HBRef<VORExportOperation> makePendingExport(const HBRef<VORScene>& scene,
-    const HBRef<HBURL>& url, const ZDRVector2& size, const HBRef<HBDictionary>& attributes,
-    const HBRef<VORExportOperationDelegate>& delegate, void* userInfo)
-{
-    auto operation = HBCreate<PendingExport>(scene, attributes, url, size);
-    operation->setDelegate(delegate);
-    operation->setUserInfo(userInfo);
-    return operation;
-}
-HBRef<VORExportOperation> VORScene::exportAsWebGLOperationWithDestinationURL(
-    const HBRef<HBURL>& url, const ZDRVector2& size, const HBRef<HBDictionary>& attributes,
-    const HBRef<VORExportOperationDelegate>& delegate, void* userInfo)
-{
-    return makePendingExport(this, url, size, attributes, delegate, userInfo);
 }

@@ -29,5 +29,11 @@ public:
         return path / name;
     }
 
+    std::string read(const std::string& name) const
+    {
+        std::ifstream file(path / name, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
     std::filesystem::path path;
 };

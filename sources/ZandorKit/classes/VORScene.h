@@ -85,7 +85,7 @@ struct VORScene : VORAnimatable {
 
     // The same and more on a queue of the application: VORExportOperation.h. A movie shows the time
     // from the scene's start to its end, in 30 pictures a second. A bundle is a folder that a
-    // browser draws.
+    // browser draws, with the page examples/Bundle.html; the size is for a page of your own.
     HBRef<VORExportOperation> exportAsMovieOperationWithDestinationURL(const HBRef<HBURL>& url,
         const ZDRVector2& size, const HBRef<HBDictionary>& attributes = nullptr,
         const HBRef<VORExportOperationDelegate>& delegate = nullptr, void* userInfo = nullptr);

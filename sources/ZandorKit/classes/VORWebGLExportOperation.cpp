@@ -1,0 +1,252 @@
+// A folder for browsers: the archive of the scene, the same as JSON, and the programs that the
+// engine has for its materials.
+
+#include "Host/Base/HBFile.h"
+#include "Host/Base/HBFormat.h"
+#include "Host/Base/HBJSON.h"
+#include "Host/Base/HBNumber.h"
+#include "Host/Base/HBPropertyList.h"
+#include "ZandorIO/ZDRSceneArchive.h"
+#include "ZandorKit/classes/VORConvertZDRToJSon.h"
+#include "ZandorKit/classes/VORExportOperation.h"
+#include "ZandorKit/classes/VORSceneSourceKeys.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRImageLoading.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Engine/ZDREngineContext.h"
+#include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
+#include "ZandorRuntime/FX/ZDRFXShader.h"
+#include "ZandorRuntime/Foundation/ZDRError.h"
+
+#include <algorithm>
+#include <glib.h>
+
+// The programs
+
+namespace {
+
+// Texts that are equal are written once.
+class Shaders {
+public:
+    std::string nameOf(const ZDRFXGLSLProgram* program, ZDRFXShaderStage stage);
+    std::string text; // an entry for each of them
+
+private:
+    std::vector<std::pair<HBRef<HBString>, std::string>> names;
+};
+
+} // namespace
+
+// A string of the script, line by line as in the source. Browsers want the precision first.
+static std::string quoteShader(std::string_view source)
+{
+    std::string quoted = "\"";
+    auto append = [&](std::string_view text) {
+        for (size_t start = 0, end; start <= text.size(); start = end + 1) {
+            end = std::min(text.find('\n', start), text.size());
+            std::string line = HBJSONQuote(text.substr(start, end - start));
+            quoted += line.substr(1, line.size() - 2);
+            if (end < text.size())
+                quoted += "\\n\\\n";
+        }
+    };
+    append("\n#ifdef GL_ES\nprecision highp float;\n#endif\n\n");
+    append(source);
+    return quoted + '"';
+}
+
+std::string Shaders::nameOf(const ZDRFXGLSLProgram* program, ZDRFXShaderStage stage)
+{
+    HBRef<HBString> source = ZDRFXShaderGetSource(ZDRFXGLSLProgramGetShader(program, stage));
+    for (const auto& [known, name] : names) {
+        if (HBEqual(known, source))
+            return name;
+    }
+    std::unique_ptr<char, decltype(&g_free)> identifier(g_uuid_string_random(), g_free);
+    names.emplace_back(source, std::string("Shader-") + identifier.get());
+    text += HBJSONQuote(names.back().second) + ": " + quoteShader(source->text()) + ",\n";
+    return names.back().second;
+}
+
+// The material's name among those of a node: without one of its own, its identifier.
+static HBString* nameOfMaterial(const ZDRGeometry* geometry, const ZDRMaterial* material)
+{
+    HBString* name = ZDRMaterialGetName(material);
+    int64_t count = 0;
+    for (ZDRMaterial* other : HBEach<ZDRMaterial>(geometry->materials))
+        count += HBEqual(ZDRMaterialGetName(other), name);
+    return name && !name->isEmpty() && count == 1 ? name : ZDREntityGetID(material);
+}
+
+static void addPrograms(
+    ZDREngineContext* context, ZDRNode* node, Shaders* shaders, std::string* table)
+{
+    ZDRGeometry* geometry = ZDRNodeGetGeometry(node);
+    ZDRMesh* mesh = geometry ? ZDRGeometryGetMesh(geometry) : nullptr;
+    for (int64_t i = 0; mesh && i < geometry->materials->count(); i++) {
+        auto material = geometry->materials->at<ZDRMaterial>(i);
+        auto program = HBCast<ZDRFXGLSLProgram>(ZDREngineContextEvaluateProgram(context, node, mesh,
+            material, ZDRMaterialGetCommonProfile(material),
+            ZDRGeometryGetBindInfoAtIndex(geometry, i), ZDREngineContextGetLights(context)));
+        if (!program)
+            continue;
+        std::string key = HBFormat(
+            "shader-node(%@)-material(%@)", ZDRNodeGetID(node), nameOfMaterial(geometry, material));
+        std::string vertex = shaders->nameOf(program, kZDRFXShaderStageVertex);
+        std::string fragment = shaders->nameOf(program, kZDRFXShaderStageFragment);
+        *table += table->empty() ? "" : ",\n";
+        *table += HBJSONQuote(key) + " : {\n\t\"vertex\" : \"" + vertex + "\",\n\t\"fragment\" : \""
+            + fragment + "\"}";
+    }
+}
+
+static std::string createScript(const HBRef<VORScene>& shown, const std::string& name)
+{
+    auto scene = HBCast<ZDRScene>(shown->coreObject());
+    Shaders shaders;
+    std::string table;
+    auto context = ZDREngineContextCreate();
+    ZDREntityLockScene lock(scene);
+    ZDREngineContextSetupWithScene(context, scene);
+    ZDRNodeApplyHierarchy(ZDRSceneGetRootNode(scene), [&](ZDRNode* node) {
+        addPrograms(context, node, &shaders, &table);
+        return kZDRNodeWalkOn;
+    });
+    ZDREngineContextCleanup(context);
+    return "var " + name + "_shaders = {\n" + shaders.text + "\n" + table + "\n};\n";
+}
+
+// Scripts have fewer letters for names than XML.
+static std::string createScriptName(const HBString* identifier)
+{
+    std::string name(identifier ? identifier->text() : "untitled_scene");
+    for (char& c : name) {
+        if (!g_ascii_isalnum(c))
+            c = '_';
+    }
+    return name.empty() || g_ascii_isdigit(name[0]) ? "_" + name : name;
+}
+
+// The folder
+
+static HBRef<HBError> createError(std::string_view text)
+{
+    return ZDRErrorCreate(0, HBStringCreate(text).get(), nullptr);
+}
+
+// Null, with an error, when there is none.
+static HBRef<HBURL> makeFolder(const HBURL* url, HBRef<HBError>* error)
+{
+    auto path = url && url->isFileURL() ? url->copyFileSystemPath() : nullptr;
+    if (!path) {
+        *error = createError("bundles can only be written to folders");
+        return nullptr;
+    }
+    auto folder = HBURLCreateWithFileSystemPath(path->text(), true);
+    if (HBFileIsFolder(path->text()))
+        return folder;
+    if (HBFileExists(path->text()))
+        return HBURLCreateByDeletingLastComponent(folder);
+    return HBFileMakeFolders(path->text(), error) ? folder : nullptr;
+}
+
+static HBRef<HBURL> fileIn(const HBURL* folder, std::string_view name)
+{
+    return HBURLCreateByAppendingComponent(folder, name, false);
+}
+
+static bool writeText(
+    const HBURL* folder, std::string_view name, std::string_view text, HBRef<HBError>* error)
+{
+    auto data = HBDataCreate(text.data(), int64_t(text.size()));
+    return HBFileWrite(fileIn(folder, name)->copyFileSystemPath()->text(), data, error);
+}
+
+// The archive
+
+// The engine has one for geometries without any, but no program of it would be in the bundle.
+static void addMissingMaterials(const HBRef<VORScene>& shown)
+{
+    auto scene = HBCast<ZDRScene>(shown->coreObject());
+    auto material = ZDRMaterialCreateCopy(ZDRMaterialGetDefault());
+    ZDREntitySetID(material, "material/default"_hb); // by which its programs are found
+    ZDREntityLockScene lock(scene);
+    ZDRNodeApplyHierarchy(ZDRSceneGetRootNode(scene), [&](ZDRNode* node) {
+        ZDRGeometry* geometry = ZDRNodeGetGeometry(node);
+        if (geometry && !geometry->materials->count())
+            ZDRGeometryAppendMaterial(geometry, material);
+        return kZDRNodeWalkOn;
+    });
+}
+
+// All files are made from the scene as it comes back from its archive, with normals everywhere:
+// without them the engine lights faces by what browsers don't have.
+static HBRef<VORScene> archive(
+    VORScene* scene, const HBRef<HBURL>& url, const HBDictionary* attributes, HBRef<HBError>* error)
+{
+    auto options = HBDictionaryCreateMutableCopy(attributes);
+    options->remove(kZDRIOCreatePropertyListShouldZip);
+    options->set(kZDRIOSerializationKeepsReferencesToFiles, kHBFalse);
+    *error = createError("the scene can't be archived"); // unless something better is known
+    if (!scene->writeToURL(url, options))
+        return nullptr;
+    auto copy = VORScene::sceneWithURL(
+        url, HBDictionaryCreate({{VORSceneSourceCreateNormalsIfAbsentKey, kHBTrue}}), error);
+    if (!copy)
+        return nullptr;
+    addMissingMaterials(copy);
+    if (!copy->writeToURL(url, options))
+        return nullptr;
+    *error = nullptr;
+    return copy;
+}
+
+static HBRef<HBString> createJSON(const HBURL* archive, HBRef<HBError>* error)
+{
+    auto data = HBFileReadURL(archive, error);
+    auto list = data ? HBCast<HBDictionary>(HBPropertyListCreateWithData(data, error)) : nullptr;
+    auto text = list ? VORConvertZDRToJSon(list) : nullptr;
+    if (list && !text)
+        *error = createError("the scene holds values that JSON doesn't know");
+    return text;
+}
+
+extern HBClass kVORWebGLExportOperationClass;
+
+struct VORWebGLExportOperation : VORExportOperation {
+    static constexpr HBClass& kClass = kVORWebGLExportOperationClass;
+
+protected:
+    using VORExportOperation::VORExportOperation;
+
+    bool run(HBRef<HBError>* error) override
+    {
+        if (canceled()) {
+            *error = createError("the export was canceled");
+            return false;
+        }
+        auto folder = makeFolder(outputURL().get(), error);
+        auto file = folder ? fileIn(folder, "webGLExportScene.zdr") : nullptr;
+        auto copy = file ? archive(scene().get(), file, attributes().get(), error) : nullptr;
+        auto text = copy ? createJSON(file, error) : nullptr;
+        auto name = createScriptName(attributes()->get<HBString>(VORExportSceneIdentifier));
+        return text && writeText(folder, "webGLExportScene.json", text->text(), error)
+            && writeText(folder, "shaders.js", createScript(copy, name), error);
+    }
+};
+
+constinit HBClass kVORWebGLExportOperationClass{
+    .name = "VORWebGLExportOperation", .base = &kVORExportOperationClass};
+
+HBRef<VORExportOperation> VORScene::exportAsWebGLOperationWithDestinationURL(
+    const HBRef<HBURL>& url, const ZDRVector2& size, const HBRef<HBDictionary>& attributes,
+    const HBRef<VORExportOperationDelegate>& delegate, void* userInfo)
+{
+    auto operation =
+        HBCreate<VORWebGLExportOperation>(HBRef<VORScene>(this), attributes, url, size);
+    operation->setDelegate(delegate);
+    operation->setUserInfo(userInfo);
+    return operation;
+}
