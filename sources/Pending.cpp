@@ -1,8 +1,6 @@
 // What finished code calls and whose own subsystem is still to come. Whoever brings it removes its
 // lines here.
 
-#include "ZandorIO/Core/ZDRIOImport.h"
-#include "ZandorIO/Core/ZDRIOLog.h"
 #include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
@@ -72,17 +70,4 @@ HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateFloorPass(
 HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateNodeHFFilterPass(ZDRFXRenderGraph*, ZDRNode*)
 {
     return nullptr;
-}
-
-// Documents
-
-bool ZDRIO_COLLADA_WriteScene(ZDRScene*, HBURL*, ZDRLibrary*, HBDictionary*,
-    ZDRSceneExportDelegate*, const ZDRSceneExportProgressBlock& block)
-{
-    bool stop = false;
-    auto reason = "COLLADA documents cannot be written yet"_hb;
-    ZDRIOLogErr("failed to write scene : %@", reason);
-    if (block)
-        block(0, ZDRErrorCreate(0, reason, nullptr).get(), &stop);
-    return false;
 }

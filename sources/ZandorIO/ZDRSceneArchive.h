@@ -31,6 +31,9 @@ HBRef<ZDRScene> ZDRIOCreateSceneAtURL(HBURL* url, ZDRSceneSource* source, ZDRLib
 HBRef<ZDRScene> ZDRIOCreateSceneWithData(HBData* data, ZDRSceneSource* source, ZDRLibrary* library,
     HBDictionary* options, const ZDRSceneSourceStatusBlock& block);
 
+// For any file: what reads it goes down step by step.
+bool ZDRIOSceneIsTooDeep(ZDRScene* scene);
+
 // Null when it fails or is stopped, or when the tree is too deep for a property list.
 HBRef<HBDictionary> ZDRCreatePropertyListFromScene(ZDRScene* scene, ZDRLibrary* library,
     HBDictionary* options, const ZDRSceneExportProgressBlock& block);

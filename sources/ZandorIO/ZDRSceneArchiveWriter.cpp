@@ -86,7 +86,7 @@ static bool zip(HBMutableDictionary* envelope, const HBDictionary* body,
     return true;
 }
 
-static bool isTooDeep(ZDRScene* scene)
+bool ZDRIOSceneIsTooDeep(ZDRScene* scene)
 {
     ZDRNode* root = ZDRSceneGetRootNode(scene);
     if (!root)
@@ -120,7 +120,7 @@ HBRef<HBDictionary> ZDRCreatePropertyListFromScene(ZDRScene* scene, ZDRLibrary* 
     HBRef<HBError> error;
     if (!report(block, 0.1f, nullptr))
         return nullptr;
-    if (isTooDeep(scene))
+    if (ZDRIOSceneIsTooDeep(scene))
         return fail(block, 0.1f, "The node tree is too deep to be saved"_hb);
     if (!addPart(body, "library"_hb, ZDRCopyPropertyList(library, library, options, &error), 0.5f,
             error, block)

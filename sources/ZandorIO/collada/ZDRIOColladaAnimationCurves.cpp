@@ -24,6 +24,17 @@ void Curve::straighten()
         kind = kind == Step ? Step : Linear;
 }
 
+void Curve::convert(double (*change)(double))
+{
+    for (size_t i = 0; i < values.size(); i++) {
+        values[i] = change(values[i]);
+        if (isBent()) {
+            inTangents[2 * i + 1] = change(inTangents[2 * i + 1]);
+            outTangents[2 * i + 1] = change(outTangents[2 * i + 1]);
+        }
+    }
+}
+
 void Curve::convertToRadians(size_t component)
 {
     static constexpr double kFactor = std::numbers::pi / 180;
@@ -120,6 +131,7 @@ union KeyValue {
     double doubles[16];
     float floats[4];
     int32_t integer;
+    uint8_t boolean;
 };
 
 } // namespace
@@ -129,6 +141,8 @@ static KeyValue makeValue(const double* numbers, size_t count, ZDRBaseType type)
     KeyValue value{};
     if (type == kZDRBaseTypeInt)
         value.integer = int32_t(std::clamp<double>(numbers[0], INT32_MIN, INT32_MAX));
+    else if (type == kZDRBaseTypeBool)
+        value.boolean = numbers[0] != 0;
     else if (type == kZDRBaseTypeFloat || type == kZDRBaseTypeColor4)
         std::copy_n(numbers, count, value.floats);
     else
@@ -138,9 +152,9 @@ static KeyValue makeValue(const double* numbers, size_t count, ZDRBaseType type)
 
 static bool canHold(ZDRBaseType type, size_t count)
 {
-    static constexpr ZDRBaseType kTypes[] = {kZDRBaseTypeFloat, kZDRBaseTypeInt, kZDRBaseTypeDouble,
-        kZDRBaseTypeHGFloat, kZDRBaseTypeVector2, kZDRBaseTypeVector3, kZDRBaseTypeVector4,
-        kZDRBaseTypeMatrix4x4, kZDRBaseTypeColor4};
+    static constexpr ZDRBaseType kTypes[] = {kZDRBaseTypeFloat, kZDRBaseTypeInt, kZDRBaseTypeBool,
+        kZDRBaseTypeDouble, kZDRBaseTypeHGFloat, kZDRBaseTypeVector2, kZDRBaseTypeVector3,
+        kZDRBaseTypeVector4, kZDRBaseTypeMatrix4x4, kZDRBaseTypeColor4};
     return std::ranges::find(kTypes, type) != std::end(kTypes)
         && size_t(ZDRBaseTypeGetComponentCount(type)) == count;
 }

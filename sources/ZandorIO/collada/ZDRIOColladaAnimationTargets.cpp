@@ -4,6 +4,7 @@
 #include "Host/Base/HBFormat.h"
 #include "ZandorIO/Core/ZDRIOLog.h"
 #include "ZandorIO/collada/ZDRIOColladaAnimationsInternal.h"
+#include "ZandorIO/collada/ZDRIOColladaShininessInternal.h"
 
 #include <algorithm>
 #include <deque>
@@ -36,29 +37,74 @@ static std::string translate(std::string_view word)
 static std::string findColorPath(daeElement* color)
 {
     static constexpr std::string_view kSlots[] = {
-        "ambient", "diffuse", "specular", "emission", "transparent", "reflective"};
+        "ambient", "diffuse", "specular", "emission", "transparent", "reflective", "multiply"};
     auto slot = color->getParent(), owner = slot ? slot->getParent() : nullptr;
     bool isOfLight = owner && owner->typeID() == domLight::domTechnique_common::ID();
     std::string name = slot && !isOfLight ? slot->getElementName() : "";
+    if (name == "shadow")
+        return "shadowColor";
+    if (name.starts_with("constant_"))
+        name = name.substr(std::string_view("constant_").size());
     return std::ranges::find(kSlots, name) != std::end(kSlots) ? name + ".color" : "color";
+}
+
+// The slot whose picture the element moves or weakens.
+static std::string findSlot(daeElement* element)
+{
+    static constexpr std::pair<std::string_view, std::string_view> kOwnNames[] = {
+        {"bump", "normal"}, {"constant_ambient", "ambient"}, {"constant_diffuse", "diffuse"}};
+    while (element && std::string_view(element->getElementName()) != "texture")
+        element = element->getParent();
+    std::string slot = element ? element->getParent()->getElementName() : "";
+    auto own = std::ranges::find(kOwnNames, slot, [](const auto& entry) { return entry.first; });
+    return own != std::end(kOwnNames) ? std::string(own->second) : slot;
 }
 
 // Empty for an element that no property stands for.
 static std::string findPath(daeElement* element)
 {
     static constexpr std::pair<std::string_view, std::string_view> kPaths[] = {{"xfov", "xFov"},
-        {"yfov", "yFov"}, {"znear", "zNear"}, {"zfar", "zFar"}, {"focal_depth", "focalDistance"},
-        {"sample_radius", "focalBlurRadius"}, {"lookat", "transform"}};
+        {"yfov", "yFov"}, {"xmag", "orthographicScale"}, {"znear", "zNear"}, {"zfar", "zFar"},
+        {"focal_depth", "focalDistance"}, {"sample_radius", "focalBlurRadius"},
+        {"focal_size", "focalSize"}, {"focal_aperture", "aperture"}, {"lookat", "transform"},
+        {"falloff_angle", "spotOuterAngle"}, {"falloff_exponent", "spotFalloffExponent"},
+        {"innerAngle", "spotInnerAngle"}, {"attenuationStart", "attenuationStart"},
+        {"attenuationEnd", "attenuationEnd"},
+        {"attenuationFalloffExponent", "attenuationFalloffExponent"},
+        {"shadowRadius", "shadowSoftenFactor"}, {"zNear", "zNear"}, {"zFar", "zFar"},
+        {"shininess", "shininess"}, {"transparency", "transparency"},
+        {"index_of_refraction", "indexOfRefraction"}, {"fresnelExponent", "fresnelExponent"},
+        {"double_sided", "doubleSided"}, {"invertCulling", "cullMode"},
+        {"litPerPixel", "litPerPixel"}, {"ambient_diffuse_lock", "lockAmbientWithDiffuse"},
+        {"visibility", "hidden"}, {"opacity", "alpha"}};
     std::string_view name = element->getElementName();
     if (name == "color")
         return findColorPath(element);
     if (name == "newparam")
         return "kernel." + getAttribute(element, "sid");
+    if (name == "intensity" || name == "transform")
+        return findSlot(element) + (name == "intensity" ? ".intensity" : ".contentsTransform");
+    if (name == "float" && element->getParent())
+        name = element->getParent()->getElementName();
     auto found = std::ranges::find(kPaths, name, [](const auto& entry) { return entry.first; });
     if (found != std::end(kPaths))
         return std::string(found->second);
     ZDRIOLogWarn("kvcPathForElement: We do not know how to handle elements named %s", name);
     return {};
+}
+
+// Numbers that mean something else here.
+static double (*findConversion(daeElement* element))(double)
+{
+    std::string_view name = element->getElementName();
+    if (name == "visibility")
+        return [](double isShown) { return isShown != 0 ? 0.0 : 1.0; };
+    auto owner = name == "float" ? element->getParent() : nullptr;
+    if (!owner || std::string_view(owner->getElementName()) != "shininess" || !owner->getParent())
+        return nullptr;
+    bool isBlinn = std::string_view(owner->getParent()->getElementName()) == "blinn";
+    return isBlinn ? [](double value) { return ZDRIOCollada::readShininess(value, true); }
+                   : [](double value) { return ZDRIOCollada::readShininess(value, false); };
 }
 
 // Elements
@@ -144,6 +190,7 @@ static ZDRIOColladaTarget findTarget(std::string_view address, daeElement* chann
         } else if (target.transformation) {
             member = word;
         } else if (std::string found = element ? findPath(element) : ""; !found.empty()) {
+            target.convert = findConversion(element);
             for (std::string_view piece : HBSplit(found, "."))
                 target.words.emplace_back(piece);
         } else if (!word.empty()) {

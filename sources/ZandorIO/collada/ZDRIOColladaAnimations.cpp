@@ -308,6 +308,8 @@ static void transposeMatrices(Curve& curve)
 // A colour or another value that no transformation element has.
 void AnimationReader::addValue(const Target& target, Curve curve, ZDRAnimationGroup* group)
 {
+    if (target.convert)
+        curve.convert(target.convert);
     auto add = [&](const std::vector<std::string>& words, const Curve& part) {
         addChannels(
             target, words,
@@ -317,7 +319,8 @@ void AnimationReader::addValue(const Target& target, Curve curve, ZDRAnimationGr
         curve.straighten();
     if (curve.stride() == 16)
         transposeMatrices(curve);
-    bool isColor = !target.words.empty() && target.words.back() == "color" && curve.stride() > 1;
+    bool isColor =
+        !target.words.empty() && target.words.back().ends_with("olor") && curve.stride() > 1;
     if (!curve.bendsApart() && !(isColor && curve.isBent())) // the runtime bends no whole colours
         return add(target.words, curve);
     for (size_t i = 0; i < curve.stride(); i++) {

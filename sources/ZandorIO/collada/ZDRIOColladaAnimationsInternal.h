@@ -22,6 +22,7 @@ struct ZDRIOColladaCurve {
     size_t stride() const { return values.size() / times.size(); }
     bool isBent() const { return !inTangents.empty(); }
     void straighten();
+    void convert(double (*change)(double));
     void convertToRadians(size_t component);
     // Whether its numbers go ways that one curve of the runtime can't go together: more than three,
     // or some that take their time differently.

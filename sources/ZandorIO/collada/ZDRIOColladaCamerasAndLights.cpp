@@ -110,6 +110,12 @@ ZDRCamera* ZDRIO_COLLADA_ReadCamera(domCamera* element, bool lookUpOnly, ZDRIOCo
             ZDRCameraSetFocalDistance(camera, float(*distance));
         if (auto radius = findExtraNumber(extras, {"depth_of_field.sample_radius"}))
             ZDRCameraSetFocalBlurRadius(camera, float(*radius));
+        if (findExtraNumber(extras, {"automaticZRange"}, "Vorlane"))
+            ZDRCameraGetProjectionInfosPtr(camera)->flags |= kZDRProjectionAutomaticZRange;
+        if (auto size = findExtraNumber(extras, {"depth_of_field.focal_size"}))
+            ZDRCameraSetFocalSize(camera, float(*size));
+        if (auto aperture = findExtraNumber(extras, {"depth_of_field.focal_aperture"}))
+            ZDRCameraSetAperture(camera, float(*aperture));
     }
     ZDRLibraryAddEntryWithUniqueID(import.library, key, element->getId(), camera);
     return camera;

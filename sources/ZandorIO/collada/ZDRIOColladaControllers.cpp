@@ -1,5 +1,6 @@
 #include "ZandorIO/Core/ZDRIOLog.h"
 #include "ZandorIO/ZDRLibrary.h"
+#include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
 #include "ZandorIO/conditioners/ConditionerBaseInternal.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
@@ -41,6 +42,7 @@ static domAccessor* findAccessor(domSource* source)
 struct SkinReader {
     domSkin* element;
     ZDRIOColladaDeformer& deformer;
+    bool isOurs; // the weights are as they are meant to be
     HBRef<ZDRSkin> skin{};
 
     const char* readJoints(domSource* source);
@@ -115,13 +117,15 @@ void SkinReader::readInfluences(const domSkin::domVertex_weights* vertexWeights,
                 continue;
             }
             auto weight = float(floats[size_t(index)]);
-            if (!(weight > 1e-6f) || !std::isfinite(weight))
+            if (!std::isfinite(weight) || (!isOurs && !(weight > 1e-6f)))
                 continue;
             skin->joints.push_back(int16_t(joint));
             skin->weights.push_back(weight);
             sum += weight;
         }
         isWhole = isWhole && !rest;
+        if (isOurs)
+            continue;
         for (size_t i = first; i < skin->weights.size(); i++)
             skin->weights[i] = float(skin->weights[i] / sum);
         if (first == skin->weights.size()) {
@@ -183,7 +187,7 @@ const char* SkinReader::read()
 
 static void readSkin(domSkin* element, ZDRIOColladaDeformer& deformer, ZDRIOColladaImport& import)
 {
-    SkinReader reader{element, deformer};
+    SkinReader reader{element, deformer, import.isOn(kZDRIOSceneSourceWasExportedByVorlane)};
     if (auto reason = reader.read()) {
         ZDRIOLogErr("Skipping the skin with source %s: %s", element->getSource().str(), reason);
         return;
@@ -341,6 +345,8 @@ void ZDRIO_COLLADA_ReadInstanceController(
     if (auto binding = instance->getBind_material().cast())
         ZDRIO_COLLADA_ReadBindMaterial(
             binding, geometry, import.groups[deformer.base.get()], import);
+    if (auto name = ZDRIOCollada::copyText(getAttribute(instance, "name")))
+        ZDRGeometrySetName(geometry, name);
     ZDRNodeSetGeometry(node, geometry);
     if (deformer.skin) {
         ZDRNodeSetSkinner(node, ZDRSkinnerCreateWith(deformer.skin).get());

@@ -3,10 +3,12 @@
 #include "ZandorIO/ZDRSceneSourceOptions.h"
 #include "ZandorIO/collada/ZDRIOColladaGLSLProfileInternal.h"
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
+#include "ZandorIO/collada/ZDRIOColladaShininessInternal.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfile.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
+#include "ZandorRuntime/Core/ZDRTransforms.h"
 
 #include <algorithm>
 #include <cmath>
@@ -34,7 +36,8 @@ struct EffectReader {
     std::vector<double> readNumbers(daeElement* slot, std::string_view name) const;
 
     ZDRImage* readSamplerImage(daeElement* sampler) const;
-    void setTexture(int32_t property, const std::string& name) const;
+    void readTextureExtras(int32_t property, daeElement* texture) const;
+    void setTexture(int32_t property, daeElement* texture) const;
     void setColor(int32_t property, const std::vector<double>& numbers) const;
     void readSlot(int32_t property, daeElement* slot) const;
     void readExtraSlot(int32_t property, const char* path) const;
@@ -120,9 +123,32 @@ ZDRImage* EffectReader::readSamplerImage(daeElement* sampler) const
     return result;
 }
 
-// The name is that of a parameter with a sampler or, as some tools write it, of an image.
-void EffectReader::setTexture(int32_t property, const std::string& name) const
+// How the picture lies on the surface, and how strong it is, in our own documents.
+void EffectReader::readTextureExtras(int32_t property, daeElement* texture) const
 {
+    for (auto technique : getChildren(getChild(texture, "extra"))) {
+        if (getAttribute(technique, "profile") != "Vorlane")
+            continue;
+        if (std::string intensity = getText(getChild(technique, "intensity")); !intensity.empty())
+            ZDREffectCommonProfileSetIntensity(target, property, float(HBParseDouble(intensity)));
+        float numbers[16];
+        if (!ZDRIOReadFloatVectorFromCString(
+                getText(getChild(technique, "transform")), numbers, 16))
+            continue;
+        ZDRMatrix4x4 matrix;
+        for (int i = 0; i < 16; i++)
+            matrix.m[i % 4 * 4 + i / 4] = double(numbers[i]);
+        auto transforms = ZDRTransformsCreate();
+        ZDRTransformsSetTransformMatrix(transforms, matrix);
+        ZDREffectCommonProfileSetImageTransforms(target, property, transforms);
+    }
+}
+
+// The name is that of a parameter with a sampler or, as some tools write it, of an image.
+void EffectReader::setTexture(int32_t property, daeElement* texture) const
+{
+    std::string name = getAttribute(texture, "texture");
+    readTextureExtras(property, texture);
     if (auto sampler = getChild(findParameter(name), "sampler2D")) {
         if (auto image = readSamplerImage(sampler)) {
             ZDREffectCommonProfileSetImage(target, property, image);
@@ -155,8 +181,7 @@ void EffectReader::readSlot(int32_t property, daeElement* slot) const
 {
     if (!slot)
         return;
-    std::string texture = getAttribute(getChild(slot, "texture"), "texture");
-    if (!texture.empty())
+    if (auto texture = getChild(slot, "texture"); !getAttribute(texture, "texture").empty())
         return setTexture(property, texture);
     // Other tools write reflective colours that they don't show.
     if (property != kZDREffectPropertyReflective
@@ -167,8 +192,7 @@ void EffectReader::readSlot(int32_t property, daeElement* slot) const
 void EffectReader::readExtraSlot(int32_t property, const char* path) const
 {
     auto slot = ZDRIO_COLLADA_ExtraElementAtPath(technique->getExtra_array(), path, "*");
-    std::string texture = getAttribute(getChild(slot, "texture"), "texture");
-    if (!texture.empty())
+    if (auto texture = getChild(slot, "texture"); !getAttribute(texture, "texture").empty())
         return setTexture(property, texture);
     std::string color = getText(getChild(slot, "color"));
     float numbers[4];
@@ -181,9 +205,8 @@ void EffectReader::readExtraSlot(int32_t property, const char* path) const
 void EffectReader::readExtraTexture(int32_t property, const char* path) const
 {
     auto texture = ZDRIO_COLLADA_ExtraElementAtPath(technique->getExtra_array(), path, "*");
-    std::string name = getAttribute(texture, "texture");
-    if (!name.empty())
-        setTexture(property, name);
+    if (!getAttribute(texture, "texture").empty())
+        setTexture(property, texture);
 }
 
 void EffectReader::readFloat(int32_t property, daeElement* element) const
@@ -198,17 +221,14 @@ void EffectReader::readFloat(int32_t property, daeElement* element) const
     ZDREffectCommonProfileSetFloatProperty(target, property, value);
 }
 
-// Blinn's is the width of the highlight, up to 1; tools that write more mean an exponent.
+// Other tools write 0 for no highlight at all.
 void EffectReader::readShininess(daeElement* element, bool isBlinn) const
 {
     auto numbers = readNumbers(element, "float");
     if (numbers.empty())
         return;
-    auto value = float(numbers[0]);
-    float shininess = isBlinn && value <= 1
-        ? std::clamp(std::log(value / 0.64893f) / -3.3611f, 0.f, 1.f)
-        : value / 100;
-    if (shininess > 0)
+    auto shininess = float(ZDRIOCollada::readShininess(numbers[0], isBlinn));
+    if (shininess > 0 || import.isOn(kZDRIOSceneSourceWasExportedByVorlane))
         ZDREffectCommonProfileSetFloatProperty(target, kZDREffectPropertyShininess, shininess);
 }
 
@@ -221,6 +241,7 @@ void EffectReader::readShading(daeElement* shading) const
         readShininess(getChild(shading, "shininess"), model == kZDRLightingModelBlinn);
     readFloat(kZDREffectPropertyReflectivity, getChild(shading, "reflectivity"));
     readFloat(kZDREffectPropertyTransparency, getChild(shading, "transparency"));
+    readFloat(kZDREffectPropertyIndexOfRefraction, getChild(shading, "index_of_refraction"));
 
     static constexpr std::pair<int32_t, std::string_view> kSlots[] = {
         {kZDREffectPropertyAmbient, "ambient"}, {kZDREffectPropertyDiffuse, "diffuse"},
@@ -243,6 +264,10 @@ void EffectReader::readTechniqueExtras() const
 {
     readExtraTexture(kZDREffectPropertyNormal, "bump.texture");
     readExtraSlot(kZDREffectPropertyFilter, "multiply");
+    if (auto exponent = ZDRIO_COLLADA_CopyExtraContentCStringAtPath(
+            technique->getExtra_array(), "fresnelExponent.float", "Vorlane"))
+        ZDREffectCommonProfileSetFloatProperty(
+            target, kZDREffectPropertyFresnelExponent, float(HBParseDouble(*exponent)));
 
     float level = ZDRIO_COLLADA_GetSpecularLevel(technique->getExtra_array());
     auto specular = ZDREffectCommonProfileGetColor(target, kZDREffectPropertySpecular);
@@ -253,7 +278,7 @@ void EffectReader::readTechniqueExtras() const
 }
 
 // What our own documents and some tools keep beside the effect.
-static void readEffectExtras(const domExtra_Array& extras, ZDRMaterial* material)
+static void readEffectExtras(const domExtra_Array& extras, bool isOurs, ZDRMaterial* material)
 {
     auto profile = ZDRMaterialGetCommonProfile(material);
     auto read = [&](const char* name, const char* technique, auto use) {
@@ -268,8 +293,8 @@ static void readEffectExtras(const domExtra_Array& extras, ZDRMaterial* material
             ZDREffectCommonProfileSetEnableLockAmbientWithDiffuse(profile, true);
     });
     readInteger("litPerPixel", "*", [&](int64_t value) {
-        if (value)
-            ZDREffectCommonProfileSetPerPixelLit(profile, true);
+        if (value || isOurs)
+            ZDREffectCommonProfileSetPerPixelLit(profile, value != 0);
     });
     read("extendedLightingModel", "*", [&](HBString* text) {
         if (text->equals("None"))
@@ -320,7 +345,8 @@ static void readCommonProfile(domEffect* effect, domInstance_effect* instance,
         ZDRIOLogErr("ZDRIO_COLLADA_ReadEffect error 4\n");
     if (!isStrict) {
         reader.readTechniqueExtras();
-        readEffectExtras(effect->getExtra_array(), material);
+        readEffectExtras(
+            effect->getExtra_array(), import.isOn(kZDRIOSceneSourceWasExportedByVorlane), material);
     }
 }
 

@@ -117,6 +117,7 @@ static HBRef<ZDRMeshSource> convertSource(
     size_t count = accessor->getCount(), paramCount = accessor->getParam_array().getCount();
     size_t given = std::min({componentCount, paramCount, stride});
     size_t extra = stride - std::min(stride, paramCount);
+    bool isTexcoord = semantic.semantic == kZDRMeshSemanticTexcoord;
     size_t length = componentCount + extra;
     size_t rest = values.getCount() - offset - count * stride;
     size_t byteCount = (offset + count * length + rest) * sizeof(float);
@@ -129,17 +130,13 @@ static HBRef<ZDRMeshSource> convertSource(
     for (size_t i = 0; i < count; i++, from += stride) {
         const double* value = from + offset;
         for (size_t k = 0; k < given; k++)
-            *to++ = float(value[k]);
+            *to++ = float(isTexcoord && k == 1 ? 1 - value[k] : value[k]); // down the picture
         for (size_t k = given; k < componentCount; k++)
-            *to++ = 1;
+            *to++ = isTexcoord && k == 1 ? 0 : 1;
         for (size_t k = stride - extra; k < stride; k++)
             *to++ = float(value[k]);
     }
     std::transform(from + offset, from + offset + rest, to, [](double v) { return float(v); });
-    if (semantic.semantic == kZDRMeshSemanticTexcoord) {
-        for (size_t i = 0; i < count; i++)
-            floats[offset + i * length + 1] = 1 - floats[offset + i * length + 1];
-    }
     auto data = HBDataCreateTakingOver(floats, int64_t(byteCount));
     auto result = ZDRSourceAccessorCreate(kZDRBaseTypeFloat, int64_t(componentCount),
         int64_t(count), int64_t(length * sizeof(float)), int64_t(offset * sizeof(float)));

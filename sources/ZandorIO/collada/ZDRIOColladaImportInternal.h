@@ -60,6 +60,7 @@ struct ZDRIOColladaTarget {
     daeElement* object = nullptr;     // what has a counterpart in the scene: a node, an effect, ...
     std::vector<std::string> words{}; // of the key path that begins there
     std::string sid{};                // the first one that led to an element
+    double (*convert)(double) = nullptr; // from the document's numbers, where they are others
 
     // For nodes, in place of words.
     daeElement* transformation = nullptr;

@@ -80,6 +80,11 @@ struct VORScene : VORAnimatable {
     bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options = nullptr);
     // The same in the format that the options name under VORSceneSourceFormat, by default COLLADA.
     // The delegate (ZDRImageLoading.h) writes the pictures.
+    //
+    // A COLLADA document also leaves out points, backgrounds, pictures that lights project,
+    // surroundings of six pictures, and how often animations repeat and that they reverse. Letters
+    // stay in names, blanks and signs become "_". Ready-made shapes come back as plain meshes, rim
+    // lights as ambient ones, and a pivot as a node.
     bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options,
         const HBRef<ZDRSceneExportDelegate>& delegate, VORSceneExportProgressHandler progress = {});
 

@@ -83,18 +83,20 @@ static int64_t countVertices(const HBRef<VORScene>& scene)
 TEST(CharacterFiles, BringBackTheSamePictures)
 {
     TemporaryFolder folder;
-    auto url = HBURLCreateWithFileSystemPath(folder / "strips.zdr");
     auto scene = makeCharacters();
     auto renderer = VORRenderer::offscreenRendererWithSize({64, 64});
     auto pictures = draw(renderer, scene);
-    ASSERT_TRUE(scene->writeToURL(url, kArchive));
-    auto loaded = VORScene::sceneWithURL(url);
-    ASSERT_TRUE(loaded);
-    auto again = draw(renderer, loaded);
-    EXPECT_TRUE(HBEqual(again[0], pictures[0]));
-    EXPECT_TRUE(HBEqual(again[1], pictures[1]));
     EXPECT_FALSE(HBEqual(pictures[0], pictures[1]));
-    EXPECT_EQ(countVertices(loaded), countVertices(scene));
+    for (auto format : {VORSceneSourceFormatZDR, VORSceneSourceFormatCOLLADA}) {
+        auto url = HBURLCreateWithFileSystemPath(folder / "strips");
+        ASSERT_TRUE(scene->writeToURL(url, HBDictionaryCreate({{VORSceneSourceFormat, format}})));
+        auto loaded = VORScene::sceneWithURL(url);
+        ASSERT_TRUE(loaded);
+        auto again = draw(renderer, loaded);
+        EXPECT_TRUE(HBEqual(again[0], pictures[0])) << format->text();
+        EXPECT_TRUE(HBEqual(again[1], pictures[1])) << format->text();
+        EXPECT_EQ(countVertices(loaded), countVertices(scene));
+    }
 }
 
 TEST(CharacterFiles, BringAlongASkeletonFromOutsideTheScene)

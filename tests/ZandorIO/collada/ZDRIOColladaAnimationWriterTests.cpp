@@ -1,0 +1,196 @@
+#include "LogLines.h"
+#include "TemporaryFolder.h"
+#include "ZandorKit/Vorlane.h"
+#include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Core/ZDRCamera.h"
+#include "ZandorRuntime/Core/ZDRGeometry.h"
+#include "ZandorRuntime/Core/ZDRLight.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
+#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
+
+#include <cmath>
+
+using Numbers = std::vector<double>;
+
+// A node with everything that can move.
+struct MovedNode {
+    HBRef<VORNode> node = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(1, 1));
+    HBRef<VORScene> scene = VORScene::scene();
+
+    MovedNode()
+    {
+        node->setName("n"_hb);
+        node->setPosition({1, 2, 3});
+        node->setCamera(VORCamera::camera());
+        node->camera()->setFocalBlurRadius(1);
+        node->setLight(VORLight::light());
+        node->light()->setType(VORLightTypeSpot);
+        node->geometry()->setFirstMaterial(VORMaterial::material());
+        auto morpher = VORMorpher::morpher();
+        morpher->setTargets({VORPlane::planeWithWidth(2, 2), VORPlane::planeWithWidth(3, 3)});
+        node->setMorpher(morpher);
+        scene->rootNode()->addChildNode(node);
+    }
+
+    HBRef<VORAnimatable> find(std::string_view owner) const
+    {
+        if (owner == "camera")
+            return node->camera();
+        if (owner == "light")
+            return node->light();
+        if (owner == "material")
+            return node->geometry()->firstMaterial();
+        if (owner == "morpher")
+            return node->morpher();
+        return node;
+    }
+};
+
+// The numbers of a value while its scene plays. Of nodes it is where they stand.
+static Numbers valueAt(
+    const HBRef<VORScene>& shown, std::string_view owner, const char* path, double time)
+{
+    HBRef<ZDRScene> scene = HBCast<ZDRScene>(shown->coreObject());
+    ZDREntityLockScene lock(scene);
+    ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(scene));
+    ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(scene), 0, time);
+    ZDRNode* node = ZDRNodeGetNodeWithName(ZDRSceneGetRootNode(scene), "n"_hb);
+    if (!path) {
+        const auto& matrix = ZDRNodeGetWorldMatrix(node);
+        return {std::begin(matrix.m), std::end(matrix.m)};
+    }
+    HBObject* object = owner == "camera" ? static_cast<HBObject*>(ZDRNodeGetCamera(node))
+        : owner == "light"               ? ZDRNodeGetLight(node)
+        : owner == "material"            ? ZDRGeometryGetMaterialAtIndex(node->geometry, 0)
+        : owner == "morpher"             ? static_cast<HBObject*>(ZDRNodeGetMorpher(node))
+                                         : node;
+    auto info = ZDRHBTypeGetModelInfoAtPath(object, HBStringCreate(path).get());
+    auto count = size_t(ZDRBaseTypeGetComponentCount(info.baseType));
+    bool hasDoubles = ZDRSizeOfBaseType(info.baseType) == int64_t(8 * count);
+    Numbers numbers;
+    for (size_t i = 0; info.address && i < count; i++)
+        numbers.push_back(info.baseType == kZDRBaseTypeBool ? *static_cast<uint8_t*>(info.address)
+                : hasDoubles                                ? static_cast<double*>(info.address)[i]
+                             : double(static_cast<float*>(info.address)[i]));
+    return numbers;
+}
+
+// The largest difference while both play for two seconds, as a part of the value.
+static double compare(const HBRef<VORScene>& scene, const HBRef<VORScene>& other,
+    std::string_view owner, const char* path)
+{
+    double largest = 0;
+    for (int i = 0; i < 50; i++) {
+        double time = 2 * (i + 0.5) / 50, size = 1, difference = 0;
+        auto expected = valueAt(scene, owner, path, time);
+        auto found = valueAt(other, owner, path, time);
+        if (found.empty() || found.size() != expected.size())
+            return INFINITY;
+        for (size_t k = 0; k < found.size(); k++) {
+            difference = std::max(difference, std::abs(found[k] - expected[k]));
+            size = std::max(size, std::abs(expected[k]));
+        }
+        largest = std::max(largest, difference / size);
+    }
+    return largest;
+}
+
+static HBRef<VORScene> writeAndRead(const HBRef<VORScene>& scene)
+{
+    TemporaryFolder folder;
+    auto file = HBURLCreateWithFileSystemPath(folder / "scene.dae");
+    return scene->writeToURL(file, nullptr, nullptr) ? VORScene::sceneWithURL(file) : nullptr;
+}
+
+static HBRef<HBObject> color(double red, double green, double blue)
+{
+    return HGColorCreate(red, green, blue);
+}
+static HBRef<HBObject> vector(double x, double y, double z)
+{
+    return VORBoxValue(VORVector3{x, y, z});
+}
+static HBRef<HBObject> turn(double x, double y, double z, double angle)
+{
+    return VORBoxValue(VORVector4{x, y, z, angle});
+}
+static HBRef<HBObject> transform(double stretch, double x)
+{
+    return VORBoxValue(HCTransform3D{stretch, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, 0, 0, 1});
+}
+
+TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
+{
+    auto number = [](double value) -> HBRef<HBObject> { return HBNumberCreate(value); };
+    const struct {
+        const char *owner, *keyPath, *path; // that of the runtime; null: the node's place
+        std::vector<HBRef<HBObject>> values;
+    } cases[] = {
+        {"", "position", nullptr, {vector(0, 0, 0), vector(1, 2, 3), vector(9, 0, 1)}},
+        {"", "position.y", nullptr, {number(0), number(7), number(1)}},
+        {"", "scale", nullptr, {vector(1, 1, 1), vector(1, 2, 3), vector(2, 2, 1)}},
+        {"", "scale.x", nullptr, {number(1), number(7), number(2)}},
+        {"", "rotation", nullptr, {turn(0, 1, 0, 0), turn(0, 1, 0, 6), turn(0, 1, 0, 1)}},
+        {"", "rotation", nullptr, {turn(1, 1, 0, 0), turn(1, 1, 0, 1), turn(1, 1, 0, 3)}},
+        {"", "transform", nullptr, {transform(1, 0), transform(2, 3), transform(1, 7)}},
+        {"", "opacity", "alpha", {number(0), number(1), number(0.5)}},
+        {"", "hidden", "hidden", {kHBFalse, kHBTrue, kHBFalse}},
+        {"camera", "yFov", "yFov", {number(30), number(60), number(50)}},
+        {"camera", "zNear", "zNear", {number(1), number(6), number(5)}},
+        {"camera", "zFar", "zFar", {number(30), number(60), number(50)}},
+        {"camera", "focalDistance", "focalDistance", {number(30), number(60), number(50)}},
+        {"camera", "focalBlurRadius", "focalBlurRadius", {number(3), number(6), number(5)}},
+        {"camera", "focalSize", "focalSize", {number(3), number(6), number(5)}},
+        {"camera", "aperture", "aperture", {number(3), number(6), number(5)}},
+        {"light", "color", "color", {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
+        {"light", "shadowColor", "shadowColor", {color(1, 0, 0), color(0, 1, 0), color(0, 1, 1)}},
+        {"light", "attenuationStart", "attenuationStart", {number(3), number(6), number(5)}},
+        {"light", "attenuationEnd", "attenuationEnd", {number(3), number(6), number(5)}},
+        {"light", "spotInnerAngle", "spotInnerAngle", {number(3), number(6), number(5)}},
+        {"light", "spotOuterAngle", "spotOuterAngle", {number(3), number(6), number(5)}},
+        {"light", "spotFalloffExponent", "spotFalloffExponent", {number(3), number(6), number(5)}},
+        {"light", "shadowRadius", "shadowSoftenFactor", {number(3), number(6), number(5)}},
+        {"light", "zFar", "zFar", {number(3), number(6), number(5)}},
+        {"material", "diffuse.color", "diffuse.color",
+            {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
+        {"material", "emission.color", "emission.color",
+            {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
+        {"material", "multiply.color", "multiply.color",
+            {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
+        {"material", "shininess", "shininess", {number(0), number(1), number(0.5)}},
+        {"material", "transparency", "transparency", {number(0), number(1), number(0.5)}},
+        {"material", "fresnelExponent", "fresnelExponent", {number(0), number(1), number(0.5)}},
+        {"material", "indexOfRefraction", "indexOfRefraction", {number(1), number(2), number(1)}},
+        {"morpher", "weights[1]", "weights[1]", {number(0), number(1), number(0.5)}},
+    };
+    for (const auto& [owner, keyPath, path, values] : cases) {
+        for (auto kind : {"straight", "stepped", "eased", "eased as a whole", "cubic"}) {
+            std::string_view name = kind;
+            SCOPED_TRACE(HBFormat("%s %s %s", owner, keyPath, kind));
+            auto animation = HCKeyframeAnimationCreate(HBStringCreate(keyPath));
+            animation->values = HBArrayOf<HBObject>(values);
+            animation->keyTimes = {0, 0.25, 1};
+            animation->duration = 2;
+            animation->usesSceneTimeBase = true;
+            auto ease = HCMediaTimingFunctionCreate(0.42f, 0, 0.7f, 0.9f);
+            if (name == "stepped")
+                animation->calculationMode = kHCCalculationModeDiscrete;
+            else if (name == "cubic")
+                animation->calculationMode = kHCCalculationModeCubic;
+            else if (name == "eased")
+                animation->timingFunctions = {ease, ease};
+            else if (name == "eased as a whole")
+                animation->timingFunction = ease;
+            MovedNode moved;
+            moved.find(owner)->addAnimation(animation, "moving"_hb);
+            auto read = writeAndRead(moved.scene);
+            ASSERT_TRUE(read);
+            // The runtime finds the place on a curve to a thousandth of the time.
+            double tolerance = name == "eased as a whole" ? 0.006 : 0.001;
+            EXPECT_LT(compare(moved.scene, read, owner, path), tolerance);
+        }
+    }
+}
