@@ -113,11 +113,10 @@ static HBRef<HGImage> readPicture(const std::string& path)
     return source ? HGImageSourceCreateImage(source) : nullptr;
 }
 
-static void expectPicture(const HBRef<HGImage>& picture, const std::string& name, int32_t tolerance,
-    int64_t allowedPixels)
+void expectPicture(const HBRef<HGImage>& picture, const HBRef<HGImage>& expected,
+    const std::string& name, int32_t tolerance, int64_t allowedPixels)
 {
     ASSERT_TRUE(picture);
-    auto expected = readPicture(storedFile(name));
     Difference difference = compare(picture, expected, tolerance);
     if (expected && difference.pixels <= allowedPixels)
         return;
@@ -130,7 +129,7 @@ static void expectPicture(const HBRef<HGImage>& picture, const std::string& name
 
 void expectPicture(const HBRef<HGImage>& picture, const char* name, int32_t tolerance)
 {
-    expectPicture(picture, name, tolerance, 0);
+    expectPicture(picture, readPicture(storedFile(name)), name, tolerance);
 }
 
 void expectExample(int (*example)(), const std::string& name)
@@ -142,5 +141,7 @@ void expectExample(int (*example)(), const std::string& name)
     std::filesystem::current_path(here);
     ASSERT_EQ(result, 0);
     // Drivers place a few edges in their own way.
-    expectPicture(readPicture(folder / name), "../examples/" + name, 3, 16);
+    std::string storedName = "../examples/" + name;
+    expectPicture(
+        readPicture(folder / name), readPicture(storedFile(storedName)), storedName, 3, 16);
 }

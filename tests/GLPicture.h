@@ -28,6 +28,9 @@ private:
 // `tolerance`. On failure the picture and where it differs are written to `pictures` in the build
 // folder. A new stored picture is drawn by another road or looked at by a person, then copied.
 void expectPicture(const HBRef<HGImage>& picture, const char* name, int32_t tolerance = 2);
+// Compares with one that was drawn by another road. So many pixels may differ by more.
+void expectPicture(const HBRef<HGImage>& picture, const HBRef<HGImage>& expected,
+    const std::string& name, int32_t tolerance = 2, int64_t allowedPixels = 0);
 
 // Runs an example, which saves a picture of that name, and compares it with the one in `examples`:
 //

@@ -51,11 +51,13 @@ HBRef<ZDRMesh> MaterialSquare::makeMesh() const
         for (double number : {tangent.x, tangent.y, tangent.z, tangent.w})
             tangents.push_back(float(number));
     }
-    return ::makeMesh(
+    auto mesh = ::makeMesh(
         {makeSource(kZDRMeshSemanticVertex, 3, {-3, -3, -5, 3, -3, -5, 3, 3, -5, -3, 3, -5}),
-            makeSource(kZDRMeshSemanticNormal, 3, normals),
             makeSource(kZDRMeshSemanticTexTangent, 4, tangents)},
         {makeElement(kZDRMeshElementTriangles, {0, 1, 2, 0, 2, 3})});
+    if (hasNormals)
+        ZDRMeshAddSource(mesh, makeSource(kZDRMeshSemanticNormal, 3, normals).get());
+    return mesh;
 }
 
 Pixel MaterialSquare::draw(const ZDRColor4& background)

@@ -26,6 +26,7 @@ public:
     HBRef<ZDRMaterial> material = ZDRMaterialCreate();
     ZDREffectCommonProfile* const profile = ZDRMaterialGetCommonProfile(material);
 
+    bool hasNormals = true;
     // The same at all corners.
     ZDRVector3 normal{0, 0, 1};
     ZDRVector4 tangent{1, 0, 0, 1};

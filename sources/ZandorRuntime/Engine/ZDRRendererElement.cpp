@@ -182,6 +182,11 @@ bool ZDRRendererElementIsDoubleSided(const ZDRRendererElement* element)
     return ZDRRendererElementGetStates(element).isDoubleSided;
 }
 
+ZDRMeshElementType ZDRRendererElementGetPrimitiveType(const ZDRRendererElement* element)
+{
+    return element->meshElement ? element->meshElement->type : kZDRMeshElementTriangles;
+}
+
 int32_t ZDRRendererElementGetCullMode(const ZDRRendererElement* element)
 {
     return ZDRRendererElementGetStates(element).cullMode;
@@ -242,7 +247,8 @@ ZDRRendererElementProgramHashCode* ZDRRendererElementGetHashCode(
     if (!hashCode && element->material) {
         hashCode = ZDRRendererElementProgramHashCodeCreate(element->node, element->mesh,
             element->bindInfo, lights, ZDREngineContextGetLightingEnabled(context),
-            element->material, element->meshElement && element->meshElement->doubleSided);
+            element->material, element->meshElement && element->meshElement->doubleSided,
+            ZDRRendererElementGetPrimitiveType(element));
         element->flags &= ~kZDRRendererElementHasSortKey;
     }
     return hashCode;

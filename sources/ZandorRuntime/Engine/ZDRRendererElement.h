@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ZandorRuntime/Core/ZDRMeshElement.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 
 struct ZDREffectCommonProfileBindInfo;
@@ -9,7 +10,6 @@ struct ZDREngineSubTree;
 struct ZDRFXProgram;
 struct ZDRFXRenderPass;
 struct ZDRMaterial;
-struct ZDRMeshElement;
 struct ZDRRendererElement;
 struct ZDRRendererElementProgramHashCode;
 struct ZDRRendererElementState;
@@ -96,6 +96,7 @@ struct ZDRRendererElementStates {
 };
 ZDRRendererElementStates ZDRRendererElementGetStates(const ZDRRendererElement* element);
 bool ZDRRendererElementIsDoubleSided(const ZDRRendererElement* element);
+ZDRMeshElementType ZDRRendererElementGetPrimitiveType(const ZDRRendererElement* element);
 int32_t ZDRRendererElementGetCullMode(const ZDRRendererElement* element);
 bool ZDRRendererElementReadsFromDepthBuffer(const ZDRRendererElement* element);
 bool ZDRRendererElementWritesToDepthBuffer(const ZDRRendererElement* element);

@@ -420,10 +420,10 @@ ZDRRendererElementProgramHashCode* ZDRFXRenderPassGetOverridingProgramHashCode(
     if (ZDREffectProfileGetProfile(ZDRMaterialGetPreferredProfile(material))
         == kZDREffectProfileGLSL)
         return nullptr; // the material's own program
-    auto hashCode =
-        ZDRRendererElementProgramHashCodeCreate(element->node, element->mesh, element->bindInfo,
-            ZDREngineContextGetLights(context), ZDREngineContextGetLightingEnabled(context),
-            material, ZDRRendererElementIsDoubleSided(element));
+    auto hashCode = ZDRRendererElementProgramHashCodeCreate(element->node, element->mesh,
+        element->bindInfo, ZDREngineContextGetLights(context),
+        ZDREngineContextGetLightingEnabled(context), material,
+        ZDRRendererElementIsDoubleSided(element), ZDRRendererElementGetPrimitiveType(element));
     pass->overridingProgramHashCodes.set(element, hashCode);
     return *pass->overridingProgramHashCodes.find(element);
 }

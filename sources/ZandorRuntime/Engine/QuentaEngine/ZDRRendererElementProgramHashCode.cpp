@@ -99,13 +99,14 @@ namespace {
 class Builder {
 public:
     Builder(ZDRNode* node, ZDRMesh* mesh, const ZDREffectCommonProfileBindInfo* bindInfo,
-        const HBArray* lights, bool lightingEnabled, ZDRMaterial* material, bool isDoubleSided);
+        const HBArray* lights, bool lightingEnabled, ZDRMaterial* material, bool isDoubleSided,
+        ZDRMeshElementType type);
     HBRef<HashCode> find() const;
     HBRef<HashCode> make() const;
 
 private:
     void addModifiers(int32_t which, const ZDREntity* owner);
-    void addNode(ZDRMesh* mesh);
+    void addNode(ZDRMesh* mesh, ZDRMeshElementType type);
     void addLights(const HBArray* lights);
     void addProperty(int32_t property);
     uint32_t textureCode(int32_t property, const ZDREffectSlot* slot);
@@ -137,7 +138,8 @@ private:
 } // namespace
 
 Builder::Builder(ZDRNode* node, ZDRMesh* mesh, const ZDREffectCommonProfileBindInfo* bindInfo,
-    const HBArray* lights, bool lightingEnabled, ZDRMaterial* material, bool isDoubleSided)
+    const HBArray* lights, bool lightingEnabled, ZDRMaterial* material, bool isDoubleSided,
+    ZDRMeshElementType type)
     : node(node)
     , bindInfo(bindInfo)
     , profile(ZDRMaterialGetCommonProfile(material))
@@ -151,7 +153,7 @@ Builder::Builder(ZDRNode* node, ZDRMesh* mesh, const ZDREffectCommonProfileBindI
         lights ? uint8_t(std::min<int64_t>(lights->count(), kZDRHashedLightCount)) : 0;
     if (lightingEnabled)
         addLights(lights);
-    addNode(mesh);
+    addNode(mesh, type);
     for (int32_t property = 0; property < kZDRHashedPropertyCount; property++)
         addProperty(property);
     addCustomSlots(material);
@@ -208,7 +210,7 @@ static uint16_t influencesOnGPU(const ZDRNode* node, const ZDRMesh* mesh)
     return skin ? uint16_t(std::min(ZDRSkinGetMaxInfluencesPerVertex(skin), 4u)) : 0;
 }
 
-void Builder::addNode(ZDRMesh* mesh)
+void Builder::addNode(ZDRMesh* mesh, ZDRMeshElementType type)
 {
     key.node = influencesOnGPU(node, mesh);
     if (node && node->flags & kZDRNodeHasLightmapInfo)
@@ -217,6 +219,11 @@ void Builder::addNode(ZDRMesh* mesh)
         key.node |= kZDRHashedNodeHasColors;
     if (mesh && ZDRMeshGetSourcesCountForSemantic(mesh, kZDRMeshSemanticEdgeAA))
         key.node |= kZDRHashedNodeHasEdgeAntialiasing;
+    if (mesh && !ZDRMeshGetSourcesCountForSemantic(mesh, kZDRMeshSemanticNormal)) {
+        key.node |= kZDRHashedNodeLacksNormals;
+        if (type == kZDRMeshElementLines || type == kZDRMeshElementPoints)
+            key.node |= kZDRHashedNodeLacksFaces;
+    }
 }
 
 void Builder::addLights(const HBArray* lights)
@@ -452,9 +459,9 @@ HBRef<HashCode> Builder::make() const
 
 HBRef<HashCode> ZDRRendererElementProgramHashCodeCreate(ZDRNode* node, ZDRMesh* mesh,
     const ZDREffectCommonProfileBindInfo* bindInfo, const HBArray* lights, bool lightingEnabled,
-    ZDRMaterial* material, bool isDoubleSided)
+    ZDRMaterial* material, bool isDoubleSided, ZDRMeshElementType type)
 {
-    Builder builder(node, mesh, bindInfo, lights, lightingEnabled, material, isDoubleSided);
+    Builder builder(node, mesh, bindInfo, lights, lightingEnabled, material, isDoubleSided, type);
     if (auto known = builder.find())
         return known;
     return shareOrKeep(builder.make());

@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBArray.h"
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
+#include "ZandorRuntime/Core/ZDRMeshElement.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 
 struct ZDREffectCommonProfileBindInfo;
@@ -35,12 +36,15 @@ enum ZDRHashedProperty : uint32_t {
     kZDRHashedPropertyUVSetShift = 14,
 };
 
-// | edge antialiasing 1 | vertex colours 1 | lightmap 1 | bone influences 4 |
+// | no faces 1 | no normals 1 | edge antialiasing 1 | vertex colours 1 | lightmap 1 |
+// | bone influences 4 |
 enum ZDRHashedNode : uint16_t {
     kZDRHashedNodeInfluences = 0xF,
     kZDRHashedNodeHasLightmap = 0x10,
     kZDRHashedNodeHasColors = 0x20,
     kZDRHashedNodeHasEdgeAntialiasing = 0x40,
+    kZDRHashedNodeLacksNormals = 0x80,
+    kZDRHashedNodeLacksFaces = 0x100, // and normals: lines and points
 };
 
 enum ZDRHashedFlag : uint8_t {
@@ -86,10 +90,11 @@ uint32_t ZDRRendererElementProgramHashCodeGetTypeID();
 
 // Node, mesh and lights may be null. The lights are nodes, of which the first eight count. Without
 // a bind info the default one counts. Elements of a mesh can be double-sided where the material
-// isn't.
+// isn't, and their type counts where the mesh has no normals.
 HBRef<ZDRRendererElementProgramHashCode> ZDRRendererElementProgramHashCodeCreate(ZDRNode* node,
     ZDRMesh* mesh, const ZDREffectCommonProfileBindInfo* bindInfo, const HBArray* lights,
-    bool lightingEnabled, ZDRMaterial* material, bool isDoubleSided = false);
+    bool lightingEnabled, ZDRMaterial* material, bool isDoubleSided = false,
+    ZDRMeshElementType type = kZDRMeshElementTriangles);
 
 HBString* ZDRRendererElementProgramHashCodeGetHashCode(
     const ZDRRendererElementProgramHashCode* hashCode); // the same content as a text

@@ -90,6 +90,7 @@ struct Stage {
     void splice(const Modifiers& modifiers, std::string_view marker);
     HBRef<HBString> finish(bool hasModifiers) const;
 
+    std::string_view header; // not preprocessed here
     std::string declarations;
     std::string text;
     HBRef<HBMutableDictionary> defines;
@@ -182,7 +183,7 @@ void Stage::splice(const Modifiers& modifiers, std::string_view marker)
 
 HBRef<HBString> Stage::finish(bool hasModifiers) const
 {
-    std::string result;
+    std::string result(header);
     for (auto [name, type] : *uniforms) {
         result.append("uniform ").append(static_cast<HBString*>(type)->text()).append(" ");
         result.append(static_cast<HBString*>(name)->text()).append(";\n");
@@ -211,9 +212,10 @@ Maker::Maker(ZDRRendererContextProfile profile, const HashCode* code)
     model = code->key.commonProfile & 0xF;
     isLit = code->key.flags & kZDRHashedLightingEnabled && model != kZDRLightingModelConstant
         && model != kZDRLightingModelNone;
-    // The vertex stage knows neither the side that is seen, nor the normal map, nor what a property
-    // is there.
-    isLitPerPixel = code->key.commonProfile & 0x30 || hasTexture(kZDREffectPropertyNormal)
+    // The vertex stage knows neither the side that is seen, nor the face, nor the normal map, nor
+    // what a property is there.
+    isLitPerPixel = code->key.commonProfile & 0x30 || code->key.node & kZDRHashedNodeLacksNormals
+        || hasTexture(kZDREffectPropertyNormal)
         || std::any_of(
             std::begin(kProperties), std::end(kProperties), [this](const PropertyNames& names) {
                 return names.use != "USE_NORMAL"_hb && lightingModifiers.define(names.use);
@@ -486,6 +488,13 @@ void Maker::chooseStages()
         add("USE_TANGENT"_hb, kVertexStage);
         add("USE_NORMAL"_hb, kVertexStage);
     }
+    if (code->key.node & kZDRHashedNodeLacksNormals && has("USE_NORMAL"_hb)) {
+        add("LACKS_NORMALS"_hb);
+        if (code->key.node & kZDRHashedNodeLacksFaces)
+            add("LACKS_FACES"_hb);
+        for (HBString* quantity : {"USE_NORMAL"_hb, "USE_POSITION"_hb})
+            set(quantity, kPixelStage);
+    }
     if (code->key.node & kZDRHashedNodeHasColors)
         add("USE_VERTEX_COLOR"_hb);
 }
@@ -535,6 +544,18 @@ HBRef<HBString> Maker::makeVertexText()
     return stage.finish(ZDRRendererElementProgramHashCodeHasShaderModifiers(code));
 }
 
+// How a varying changes along the picture. By itself, the difference to the next pixel is wrong
+// where that one lies beyond the horizon of the face; what is divided by w changes evenly. Embedded
+// systems don't tell.
+static constexpr std::string_view kDerivatives = R"(#ifdef GL_ES
+#define _alongX(v) (0.0 * (v))
+#define _alongY(v) (0.0 * (v))
+#else
+#define _alongX(v) ((dFdx((v) * gl_FragCoord.w) - (v) * dFdx(gl_FragCoord.w)) / gl_FragCoord.w)
+#define _alongY(v) ((dFdy((v) * gl_FragCoord.w) - (v) * dFdy(gl_FragCoord.w)) / gl_FragCoord.w)
+#endif
+)";
+
 HBRef<HBString> Maker::makeFragmentText()
 {
     HBString* text = ZDRFXGLSLProgramGetFragmentShaderSourceWithName("UberShader"_hb);
@@ -577,6 +598,8 @@ HBRef<HBString> Maker::makeFragmentText()
         for (const ZDRShaderModifier* modifier : lightingModifiers)
             stage.declareUniforms(modifier->standardUniforms);
     }
+    if (has("LACKS_NORMALS"_hb))
+        stage.header = kDerivatives;
     if (profile == kZDRProfileCore)
         stage.add("varying"_hb, "in"_hb);
     return stage.finish(ZDRRendererElementProgramHashCodeHasShaderModifiers(code));

@@ -13,6 +13,8 @@
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Primitives/ZDRPrimitiveMeshes.h"
+#include "ZandorRuntime/Utils/NodeFixtures.h"
 
 #include <algorithm>
 #include <epoxy/egl.h>
@@ -195,6 +197,107 @@ TEST_P(UberShader, LightsVertices)
 {
     for (const MaterialCase& test : kEvenCases)
         expectMaterial(GetParam(), test, false);
+}
+
+// Meshes without normals
+
+namespace {
+
+struct LitCube {
+    HBRef<ZDRMaterial> material = makeMaterial(grey(0.8f), kZDRLightingModelLambert);
+    ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(material);
+    ZDRVector3 scale{1, 1, 1};
+    double distance = 4; // of the camera
+    bool isOrthographic = false;
+
+    HBRef<HGImage> draw(int32_t glProfile, bool hasNormals) const;
+};
+
+} // namespace
+
+HBRef<HGImage> LitCube::draw(int32_t glProfile, bool hasNormals) const
+{
+    auto mesh = ZDRMeshCreateChamferBox(kZDRMeshElementTriangles, 1, 1, 1, 0, 0, 3, 3, 3, 0);
+    if (!hasNormals)
+        ZDRMeshRemoveSourceWithSemanticAndInputSet(mesh, kZDRMeshSemanticNormal, 0);
+    auto cube = makeNode("cube", mesh, {}, material);
+    ZDRTransformsSetEulerRotation(ZDRNodeGetTransform(cube), {0.5, 0.6, 0});
+    ZDRTransformsSetScale(ZDRNodeGetTransform(cube), scale);
+    auto light = makeLight(kZDRLightTypeDirectional);
+    ZDRTransformsSetEulerRotation(ZDRNodeGetTransform(light), {-0.6, 0.3, 0});
+    auto scene = makeScene({cube, light});
+    ZDRNode* camera = ZDRSceneGetRootNode(scene)->firstChild;
+    moveTo(camera, {0, 0, distance});
+    ZDRProjectionInfos* projection = ZDRCameraGetProjectionInfosPtr(ZDRNodeGetCamera(camera));
+    ZDRProjectionInfosSetZNear(projection, scale.y / 10);
+    ZDRProjectionInfosSetZFar(projection, scale.y * 10);
+    ZDRProjectionInfosSetOrtho(projection, isOrthographic);
+    ZDRProjectionInfosSetOrthographicScale(projection, 3);
+    SceneRenderer renderer(glProfile, scene);
+    renderer.frame();
+    return renderer.picture;
+}
+
+static const std::pair<const char*, std::function<void(LitCube&)>> kCubeCases[] = {
+    {"lit per pixel", [](auto& c) { ZDREffectCommonProfileSetPerPixelLit(c.profile, true); }},
+    {"lit per vertex", [](auto& c) { ZDREffectCommonProfileSetPerPixelLit(c.profile, false); }},
+    {"shiny",
+        [](auto& c) {
+            ZDREffectCommonProfileSetLightingModel(c.profile, kZDRLightingModelBlinn);
+            ZDRColor4 white = grey(1);
+            ZDREffectCommonProfileSetColor(c.profile, kZDREffectPropertySpecular, &white);
+            c.profile->shininess = 0.05f;
+        }},
+    {"double-sided", [](auto& c) { ZDRMaterialSetDoubleSided(c.material, true); }},
+    {"double-sided, mirrored",
+        [](auto& c) {
+            ZDRMaterialSetDoubleSided(c.material, true);
+            c.scale.x = -1;
+        }},
+    {"double-sided, from inside",
+        [](auto& c) {
+            ZDRMaterialSetDoubleSided(c.material, true);
+            c.distance = 1;
+        }},
+    {"orthographic", [](auto& c) { c.isOrthographic = true; }},
+    {"tiny",
+        [](auto& c) {
+            c.scale = {1e-6, 1e-6, 1e-6};
+            c.distance = 4e-6;
+        }},
+};
+
+TEST_P(UberShader, LightsMeshesWithoutNormalsByTheirFaces)
+{
+    for (const auto& [name, setUp] : kCubeCases) {
+        LitCube cube;
+        setUp(cube);
+        expectPicture(cube.draw(GetParam(), false), cube.draw(GetParam(), true), name);
+    }
+}
+
+// From the middle to the right.
+static HBRef<HGImage> drawPrimitives(int32_t glProfile, ZDRMeshElementType type, bool hasNormals)
+{
+    auto mesh = makeMesh({0, 0, 0, 1, 0, 0}, {0, 1}, type);
+    if (hasNormals) // to the eye at (0, 0, 4)
+        ZDRMeshAddSource(mesh, makeSource(kZDRMeshSemanticNormal, 3, {0, 0, 4, -1, 0, 4}).get());
+    auto material = makeMaterial(grey(1), kZDRLightingModelLambert);
+    auto node = makeNode("line", mesh, {}, material);
+    auto light = makeLight(kZDRLightTypeDirectional);
+    ZDRTransformsSetEulerRotation(ZDRNodeGetTransform(light), {0.5, 0.5, 0});
+    SceneRenderer renderer(glProfile, makeScene({node, light}));
+    renderer.frame();
+    return renderer.picture;
+}
+
+TEST_P(UberShader, LightsLinesAndPointsWithoutNormalsFromTheEye)
+{
+    for (auto type : {kZDRMeshElementLines, kZDRMeshElementPoints}) {
+        expectPicture(drawPrimitives(GetParam(), type, false),
+            drawPrimitives(GetParam(), type, true),
+            type == kZDRMeshElementLines ? "line" : "points");
+    }
 }
 
 struct TransparencyCase {
@@ -383,6 +486,18 @@ TEST_P(UberShader, PutsModifiersAtTheirPlaces)
     }
 }
 
+TEST_P(UberShader, KeepsTheNormalThatAModifierGivesAMeshWithoutNormals)
+{
+    MaterialSquare square(GetParam());
+    square.hasNormals = false;
+    ZDREffectCommonProfileSetLightingModel(square.profile, kZDRLightingModelLambert);
+    square.setColor(kZDREffectPropertyDiffuse, grey(1));
+    square.addLight(kZDRLightTypeDirectional, {0, 0, 1});
+    auto leans = modifier(kZDRShaderModifierGeometry, "_geometry.normal = vec3(0., 0.8, 0.6);");
+    ZDREntitySetShaderModifiers(square.material, HBArrayCreate({leans.get()}).get());
+    expectNear(square.draw(), same(153), "leaning");
+}
+
 // Red, green; moved to the left by half a picture.
 TEST_P(UberShader, GivesModifiersTheirPictures)
 {
@@ -450,7 +565,10 @@ public:
         auto withMesh = HBCreate<ZDRRendererElementProgramHashCode>();
         withMesh->key = code->key;
         withMesh->shaderModifiers[0] = code->shaderModifiers[0];
-        withMesh->key.node = uint16_t(pick(5) | pick(2) * kZDRHashedNodeHasColors);
+        static constexpr int normals[] = {
+            0, kZDRHashedNodeLacksNormals, kZDRHashedNodeLacksNormals | kZDRHashedNodeLacksFaces};
+        withMesh->key.node =
+            uint16_t(pick(5) | pick(2) * kZDRHashedNodeHasColors | normals[pick(3)]);
         return withMesh;
     }
 

@@ -245,6 +245,16 @@ __DoTexcoord__
 #ifdef USE_DOUBLE_SIDED
     _surface.normal *= gl_FrontFacing ? u_orientationPreserved : -u_orientationPreserved;
 #endif
+#ifdef LACKS_NORMALS
+    // A modifier may have given one. What stands in for it looks to the eye from either side.
+#ifdef LACKS_FACES
+    vec3 _facing = normalize(-v_position);
+#else
+    vec3 _facing = _normalized(cross(_normalized(_alongX(v_position)), _normalized(_alongY(v_position))));
+#endif
+    if (v_normal == vec3(0.0))
+        _surface.normal = _facing;
+#endif
 #endif
 #ifdef USE_NORMAL_MAP
     _surface._normalTS = texture2D(u_normalTexture, _surface.normalTexcoord).xyz * 2.0 - 1.0;

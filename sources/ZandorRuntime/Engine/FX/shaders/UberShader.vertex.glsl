@@ -71,7 +71,9 @@ vec3 _normalized(vec3 v)
 void main()
 {
     _geometry.position = a_position;
-#ifdef USE_NORMAL
+#ifdef LACKS_NORMALS
+    _geometry.normal = vec3(0.0);
+#elif defined(USE_NORMAL)
     _geometry.normal = a_normal;
 #endif
 #ifdef USE_TANGENT
