@@ -107,6 +107,7 @@ bool ZDRQuentaEngineRenderScene(ZDREngineAdaptor* adaptor, void*, double time)
     ZDREnginePipelineApplyNotificationQueue(pipeline); // some nodes show another mesh now
     ZDRFXProcessPasses(context, time);
     ZDRRendererContextPopAllStates(renderer);
+    ZDRRendererContextRestoreSamplers(renderer);
     return true;
 }
 

@@ -138,6 +138,39 @@ TEST_P(VORMaterials, ShowAPictureInAnyForm)
     std::filesystem::remove_all(folder);
 }
 
+// The ambient property has the same one, and doesn't repeat it.
+TEST_P(VORMaterials, RepeatAPictureThatAnotherPropertyHas)
+{
+    material->setContents(fourColors());
+    material->diffuse()->setMagnificationFilter(VORNearestFiltering);
+    material->diffuse()->setWrapS(VORWrapModeRepeat);
+    material->diffuse()->setContentsTransform({{4, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}});
+    draw();
+    int changes = 0;
+    for (int64_t x = 1; x < 64; x++)
+        changes += at(x, 20) != at(x - 1, 20);
+    EXPECT_EQ(changes, 9);
+}
+
+TEST_P(VORMaterials, LeaveTheSamplersOfTheApplicationAlone)
+{
+    material->setContents(fourColors());
+    draw();
+    GLuint own = 0;
+    {
+        HGLContextLock lock(renderer->glContext);
+        glGenSamplers(1, &own);
+        glSamplerParameteri(own, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        glBindSampler(0, own);
+    }
+    draw();
+    HGLContextLock lock(renderer->glContext);
+    GLint bound = 0;
+    glActiveTexture(GL_TEXTURE0);
+    glGetIntegerv(GL_SAMPLER_BINDING, &bound);
+    EXPECT_EQ(GLuint(bound), own);
+}
+
 struct LowerHalf : VORProceduralContents {
     ZDRVector2 contentSize() const override { return {32, 32}; }
     void drawInContext(HGLContext*, double) override

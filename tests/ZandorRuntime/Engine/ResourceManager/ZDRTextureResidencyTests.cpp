@@ -160,9 +160,11 @@ TEST_P(TexturesOnTheGPU, AreSmoothedByGraphicsCardsAndAmongMipmaps)
 {
     auto image = plainImage({255, 0, 0}, 4, 4);
     auto anisotropy = [&](ZDRTextureSampler* sampler) {
+        GLint bound = 0;
         GLfloat value = 0;
         gpu.bind(image, 0, sampler);
-        glGetTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_MAX_ANISOTROPY_EXT, &value);
+        glGetIntegerv(GL_SAMPLER_BINDING, &bound);
+        glGetSamplerParameterfv(GLuint(bound), GL_TEXTURE_MAX_ANISOTROPY_EXT, &value);
         return value;
     };
     GLfloat most = 0;

@@ -78,6 +78,8 @@ static void readCapabilities(ZDRRendererContext* context)
     context->drawsRuns = epoxy_gl_version() >= 32;
     glGetIntegerv(GL_MAX_TEXTURE_IMAGE_UNITS, &context->maxTextureUnits);
     glGetIntegerv(GL_MAX_VERTEX_ATTRIBS, &context->maxAttributes);
+    context->hasSamplers =
+        epoxy_gl_version() >= 33 || epoxy_has_gl_extension("GL_ARB_sampler_objects");
     GLint units = 0, largest = 0;
     glGetIntegerv(GL_MAX_COMBINED_TEXTURE_IMAGE_UNITS, &units);
     context->uploadUnit = uint32_t(std::max(units, 1)) - 1;
@@ -95,6 +97,7 @@ void ZDRRendererContextSetGLContext(ZDRRendererContext* context, HGLContext* glC
     if (context->glContext) {
         ZDRRendererContextForgetVertexArrays(context);
         ZDRRendererContextForgetRunData(context);
+        ZDRRendererContextForgetSamplers(context);
         ZDRResourceManagerRegistryReleaseContext(context, context->glContext);
     }
     context->compute = nullptr;

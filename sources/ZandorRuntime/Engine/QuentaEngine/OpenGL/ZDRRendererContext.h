@@ -87,6 +87,21 @@ struct ZDRRendererContext : HBObject {
     uint32_t unitTargets[32] = {}; // the texture target bound on each unit, 0 for none
     uint32_t unitsUsed = 0;
 
+    // One texture can be read in several ways at a time, where GL has sampler objects.
+    struct Sampler {
+        uint64_t hash = 0;
+        ZDRColor4 borderColor;
+        uint32_t target = 0;
+        bool hasMipmaps = false;
+        uint32_t name = 0;
+    };
+    bool hasSamplers = false;
+    std::vector<Sampler> samplers;
+    uint32_t replacedSamplers = 0;
+    // What the application had on the units that the frame has used, one bit for each.
+    uint32_t keptSamplers = 0;
+    int32_t applicationSamplers[32] = {};
+
     HBRef<ZDRFXGLSLProgramObject> programObject; // bound
     const ZDRFXProgram* boundProgram = nullptr;  // as the engine has noted it
 
@@ -300,6 +315,8 @@ void ZDRRendererContextBindTexture(ZDRRendererContext* context, ZDRTexture* text
 void ZDRRendererContextUnbindTexture(
     ZDRRendererContext* context, const ZDRTexture* texture, int32_t unit);
 void ZDRRendererContextUnbindTextureUnits(ZDRRendererContext* context);
+void ZDRRendererContextRestoreSamplers(ZDRRendererContext* context); // the application's
+void ZDRRendererContextForgetSamplers(ZDRRendererContext* context);
 // To the bound texture.
 void ZDRRendererContextApplyTextureSampler(
     ZDRRendererContext* context, ZDRTexture* texture, const ZDRTextureSampler* sampler);

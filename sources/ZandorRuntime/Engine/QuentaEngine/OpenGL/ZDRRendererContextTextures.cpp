@@ -131,24 +131,82 @@ static float wantedAnisotropy(
     return hasLevels || !context->drawsOnProcessor ? FLT_MAX : 1;
 }
 
+// Calls `set(name, value)` for each of GL's parameters but the border colour.
+template <class Set>
+static void setParameters(ZDRRendererContext* context, const ZDRTexture* texture,
+    const ZDRTextureSampler* sampler, Set&& set)
+{
+    uint32_t target = texture->targetMode;
+    set(GL_TEXTURE_WRAP_S, wrapModeInGL(context, target, sampler->wrapS));
+    set(GL_TEXTURE_WRAP_T, wrapModeInGL(context, target, sampler->wrapT));
+    set(GL_TEXTURE_WRAP_R, wrapModeInGL(context, target, sampler->wrapP));
+    set(GL_TEXTURE_MAG_FILTER, sampler->magFilter < kZDRFilterModeLinear ? GL_NEAREST : GL_LINEAR);
+    GLint minFilter = minFilterInGL(sampler, texture->hasMipmaps);
+    set(GL_TEXTURE_MIN_FILTER, minFilter);
+    float most = largestAnisotropy(context);
+    if (most > 0) {
+        bool hasLevels = minFilter != GL_NEAREST && minFilter != GL_LINEAR;
+        set(GL_TEXTURE_MAX_ANISOTROPY_EXT,
+            std::max(1.0f, std::min(most, wantedAnisotropy(context, sampler, hasLevels))));
+    }
+}
+
 void ZDRRendererContextApplyTextureSampler(
     ZDRRendererContext* context, ZDRTexture* texture, const ZDRTextureSampler* sampler)
 {
     assert(ZDRRendererContextIsLocked(context));
-    uint32_t target = texture->targetMode;
-    glTexParameteri(target, GL_TEXTURE_WRAP_S, wrapModeInGL(context, target, sampler->wrapS));
-    glTexParameteri(target, GL_TEXTURE_WRAP_T, wrapModeInGL(context, target, sampler->wrapT));
-    glTexParameteri(target, GL_TEXTURE_WRAP_R, wrapModeInGL(context, target, sampler->wrapP));
-    glTexParameteri(target, GL_TEXTURE_MAG_FILTER,
-        sampler->magFilter < kZDRFilterModeLinear ? GL_NEAREST : GL_LINEAR);
-    GLint minFilter = minFilterInGL(sampler, texture->hasMipmaps);
-    glTexParameteri(target, GL_TEXTURE_MIN_FILTER, minFilter);
-    float most = largestAnisotropy(context);
-    if (most > 0) {
-        bool hasLevels = minFilter != GL_NEAREST && minFilter != GL_LINEAR;
-        glTexParameterf(target, GL_TEXTURE_MAX_ANISOTROPY_EXT,
-            std::max(1.0f, std::min(most, wantedAnisotropy(context, sampler, hasLevels))));
+    setParameters(context, texture, sampler, [texture](GLenum name, auto value) {
+        glTexParameterf(texture->targetMode, name, GLfloat(value));
+    });
+}
+
+static bool readsBorder(const ZDRTextureSampler* sampler)
+{
+    return sampler->wrapS == kZDRWrapModeClampToBorder
+        || sampler->wrapT == kZDRWrapModeClampToBorder;
+}
+
+using Sampler = ZDRRendererContext::Sampler;
+
+// A border colour that moves makes a new one for each frame.
+static Sampler& findRoom(ZDRRendererContext* context)
+{
+    constexpr size_t most = 256;
+    if (context->samplers.size() < most) {
+        Sampler& sampler = context->samplers.emplace_back();
+        glGenSamplers(1, &sampler.name);
+        return sampler;
     }
+    return context->samplers[context->replacedSamplers++ % most];
+}
+
+static uint32_t samplerName(
+    ZDRRendererContext* context, const ZDRTexture* texture, const ZDRTextureSampler* sampler)
+{
+    ZDRColor4 border = readsBorder(sampler) ? sampler->borderColor : ZDRColor4{0, 0, 0, 0};
+    for (const Sampler& known : context->samplers) {
+        if (known.hash == sampler->hash && known.target == texture->targetMode
+            && known.hasMipmaps == texture->hasMipmaps && known.borderColor == border)
+            return known.name;
+    }
+    Sampler& made = findRoom(context);
+    made = {sampler->hash, border, texture->targetMode, texture->hasMipmaps, made.name};
+    setParameters(context, texture, sampler,
+        [&made](GLenum name, auto value) { glSamplerParameterf(made.name, name, GLfloat(value)); });
+    glSamplerParameterfv(made.name, GL_TEXTURE_BORDER_COLOR, &border.r);
+    return made.name;
+}
+
+void ZDRRendererContextForgetSamplers(ZDRRendererContext* context)
+{
+    std::vector<uint32_t> names;
+    for (const Sampler& sampler : context->samplers)
+        names.push_back(sampler.name);
+    context->samplers.clear();
+    if (names.empty())
+        return;
+    context->glContext->whenCurrent(
+        [names] { glDeleteSamplers(GLsizei(names.size()), names.data()); });
 }
 
 // Binding
@@ -165,6 +223,30 @@ static void bindName(ZDRRendererContext* context, uint32_t target, uint32_t name
     context->stats.texSwitches++;
 }
 
+// On the active unit. 0: the texture's own parameters count.
+static void bindSampler(ZDRRendererContext* context, int32_t unit, uint32_t name)
+{
+    if (!context->hasSamplers)
+        return;
+    if (size_t(unit) < std::size(context->applicationSamplers)
+        && !(context->keptSamplers >> unit & 1)) {
+        glGetIntegerv(GL_SAMPLER_BINDING, &context->applicationSamplers[unit]);
+        context->stats.getCount++;
+        context->keptSamplers |= 1u << unit;
+    }
+    glBindSampler(context->textureUnitOffset + uint32_t(unit), name);
+}
+
+void ZDRRendererContextRestoreSamplers(ZDRRendererContext* context)
+{
+    for (uint32_t unit = 0; context->keptSamplers; unit++, context->keptSamplers >>= 1) {
+        if (context->keptSamplers & 1) {
+            glBindSampler(
+                context->textureUnitOffset + unit, GLuint(context->applicationSamplers[unit]));
+        }
+    }
+}
+
 void ZDRRendererContextBindTexture(ZDRRendererContext* context, ZDRTexture* texture,
     ZDRTextureSampler* sampler, const HBString*, int32_t unit)
 {
@@ -176,13 +258,15 @@ void ZDRRendererContextBindTexture(ZDRRendererContext* context, ZDRTexture* text
         context->unitTargets[unit] = target;
         context->unitsUsed = std::max(context->unitsUsed, uint32_t(unit) + 1);
     }
+    if (context->hasSamplers)
+        return bindSampler(context, unit, sampler ? samplerName(context, texture, sampler) : 0);
     if (!sampler)
         return;
     if (texture->samplerHash.load(std::memory_order_relaxed) != sampler->hash) {
         ZDRRendererContextApplyTextureSampler(context, texture, sampler);
         texture->samplerHash.store(sampler->hash, std::memory_order_relaxed);
     }
-    if (sampler->wrapS == kZDRWrapModeClampToBorder || sampler->wrapT == kZDRWrapModeClampToBorder)
+    if (readsBorder(sampler))
         glTexParameterfv(target, GL_TEXTURE_BORDER_COLOR, &sampler->borderColor.r);
 }
 
@@ -193,6 +277,7 @@ void ZDRRendererContextUnbindTexture(
         return;
     glActiveTexture(GL_TEXTURE0 + context->textureUnitOffset + uint32_t(unit));
     bindName(context, texture->targetMode, 0);
+    bindSampler(context, unit, 0);
     if (size_t(unit) < std::size(context->unitTargets))
         context->unitTargets[unit] = 0;
 }
@@ -203,6 +288,7 @@ void ZDRRendererContextUnbindTextureUnits(ZDRRendererContext* context)
         if (uint32_t target = std::exchange(context->unitTargets[unit], 0)) {
             glActiveTexture(GL_TEXTURE0 + context->textureUnitOffset + unit);
             bindName(context, target, 0);
+            bindSampler(context, int32_t(unit), 0);
         }
     }
     context->unitsUsed = 0;
