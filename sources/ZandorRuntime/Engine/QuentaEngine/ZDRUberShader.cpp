@@ -600,6 +600,9 @@ HBRef<HBString> Maker::makeFragmentText()
     }
     if (has("LACKS_NORMALS"_hb))
         stage.header = kDerivatives;
+    // What isn't seen hides nothing. The legacy profile has a test of its own.
+    if (profile == kZDRProfileCore && !(code->key.flags & kZDRHashedIsOpaque))
+        stage.add("DISCARDS_INVISIBLE"_hb);
     if (profile == kZDRProfileCore)
         stage.add("varying"_hb, "in"_hb);
     return stage.finish(ZDRRendererElementProgramHashCodeHasShaderModifiers(code));

@@ -374,6 +374,35 @@ TEST_P(UberShader, LetsTheBackgroundThrough)
     }
 }
 
+// A box whose picture has a hole in each corner.
+static int countCoveredPixels(int32_t glProfile)
+{
+    std::vector<uint8_t> pixels(4 * 4 * 4, 255);
+    for (size_t corner : {0, 3, 12, 15})
+        pixels[corner * 4 + 3] = 0;
+    auto file = encodePicture("png", 4, 4, 4, pixels);
+    auto material = makeMaterial(grey(1));
+    ZDREffectCommonProfileSetImage(ZDRMaterialGetCommonProfile(material), kZDREffectPropertyDiffuse,
+        ZDRImageCreateWithData(dataWith(file).get()).get());
+    ZDRMaterialSetDoubleSided(material, true);
+    auto mesh = ZDRMeshCreateChamferBox(kZDRMeshElementTriangles, 1, 1, 1, 0, 0, 3, 3, 3, 0);
+    auto box = makeNode("box", mesh, {}, material);
+    ZDRTransformsSetEulerRotation(ZDRNodeGetTransform(box), {0.5, 0.6, 0});
+    SceneRenderer renderer(glProfile, makeScene({box}));
+    renderer.width = renderer.height = 128;
+    renderer.background = {0, 0, 0, 1};
+    renderer.frame();
+    int count = 0;
+    for (int64_t i = 0; i < 128 * 128; i++)
+        count += renderer.at(i % 128, i / 128)[0] > 0;
+    return count;
+}
+
+TEST(UberShaderPictures, ShowThroughHolesWhatIsBehindThem)
+{
+    EXPECT_EQ(countCoveredPixels(kHGLProfile3_2Core), countCoveredPixels(kHGLProfileLegacy));
+}
+
 // Modifiers
 
 static HBRef<ZDRShaderModifier> modifier(
@@ -431,6 +460,16 @@ TEST_P(UberShader, AsksTheOwnerOfAModifierForItsValues)
     ZDREntitySetShaderModifiers(square.material, modifiers);
     ZDREntitySetShaderModifierUniformValue(geometry, "level"_hb, nullptr);
     expectNear(square.draw(), same(16), "both, one value");
+}
+
+TEST(UberShaderPictures, GrowBrighterByColorsWithoutAlpha)
+{
+    MaterialSquare square(kHGLProfile3_2Core);
+    makeWhite(square);
+    auto adds = modifier(kZDRShaderModifierFragment,
+        "#pragma transparent\n#pragma body\n_output.color = vec4(1., 0.5, 0., 0.);");
+    ZDREntitySetShaderModifiers(square.material, HBArrayCreate({adds.get()}).get());
+    expectNear(square.draw({0, 0, 0.5f, 1}), {255, 128, 128}, "added");
 }
 
 struct ModifierCase {

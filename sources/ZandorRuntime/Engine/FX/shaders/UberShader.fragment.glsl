@@ -366,5 +366,9 @@ __DoLighting__
 #ifdef USE_FRAGMENT_MODIFIER
 __DoFragmentModifier__
 #endif
+#ifdef DISCARDS_INVISIBLE
+    if (_output.color == vec4(0.0))
+        discard;
+#endif
     gl_FragColor = _output.color;
 }
