@@ -57,6 +57,8 @@ HBRef<ZDRMesh> MaterialSquare::makeMesh() const
         {makeElement(kZDRMeshElementTriangles, {0, 1, 2, 0, 2, 3})});
     if (hasNormals)
         ZDRMeshAddSource(mesh, makeSource(kZDRMeshSemanticNormal, 3, normals).get());
+    if (!coordinates.empty())
+        ZDRMeshAddSource(mesh, makeSource(kZDRMeshSemanticTexcoord, 2, coordinates).get());
     return mesh;
 }
 

@@ -30,6 +30,8 @@ public:
     // The same at all corners.
     ZDRVector3 normal{0, 0, 1};
     ZDRVector4 tangent{1, 0, 0, 1};
+    // Of the picture, counterclockwise from the lower left corner. None at first.
+    std::vector<float> coordinates;
     double time = 0;
 
 private:

@@ -45,7 +45,7 @@ struct VORMaterial : VORShadable {
     HBRef<VORMaterialProperty> reflective() const;
     HBRef<VORMaterialProperty> transparent() const;
     HBRef<VORMaterialProperty> multiply() const; // all colours are multiplied by it in the end
-    HBRef<VORMaterialProperty> normal() const;   // a normal map
+    HBRef<VORMaterialProperty> normal() const; // a normal map, whose green points down the picture
     HBArrayOf<VORMaterialProperty> properties() const; // all of them
 
     // Of the ambient and diffuse properties together.

@@ -481,7 +481,8 @@ void Maker::chooseStages()
             set(quantity, kPixelStage);
     }
     if (has("USE_NORMAL_MAP"_hb)) {
-        for (HBString* quantity : {"USE_NORMAL"_hb, "USE_TANGENT"_hb, "USE_BITANGENT"_hb})
+        for (HBString* quantity :
+            {"USE_POSITION"_hb, "USE_NORMAL"_hb, "USE_TANGENT"_hb, "USE_BITANGENT"_hb})
             set(quantity, kPixelStage);
     }
     if (has("USE_BITANGENT"_hb)) {
@@ -598,7 +599,7 @@ HBRef<HBString> Maker::makeFragmentText()
         for (const ZDRShaderModifier* modifier : lightingModifiers)
             stage.declareUniforms(modifier->standardUniforms);
     }
-    if (has("LACKS_NORMALS"_hb))
+    if (has("LACKS_NORMALS"_hb) || has("USE_NORMAL_MAP"_hb))
         stage.header = kDerivatives;
     // What isn't seen hides nothing. The legacy profile has a test of its own.
     if (profile == kZDRProfileCore && !(code->key.flags & kZDRHashedIsOpaque))

@@ -113,6 +113,14 @@ static void addNormalMap(MaterialSquare& square, double handedness)
     square.tangent = {1, 0, 0, handedness};
 }
 
+// The relief leans to where v grows.
+static void addChart(MaterialSquare& square, double tangent, std::vector<float> coordinates)
+{
+    addNormalMap(square, 1);
+    square.tangent.x = tangent;
+    square.coordinates = std::move(coordinates);
+}
+
 static void makeGlancing(MaterialSquare& square, const ZDRVector3& normal)
 {
     ZDREffectCommonProfileSetLightingModel(square.profile, kZDRLightingModelConstant);
@@ -148,6 +156,26 @@ static const MaterialCase kEvenCases[] = {
     {"half multiplied", [](auto& s) { addProperties(s, 0.5f); }, {178, 134, 89}},
     {"normal map", [](auto& s) { addNormalMap(s, 1); }, same(128)},
     {"normal map, other hand", [](auto& s) { addNormalMap(s, -1); }, same(128)},
+    {"normal map, upright",
+        [](auto& s) {
+            addChart(s, 1, {0, 1, 1, 1, 1, 0, 0, 0});
+        },
+        same(128)},
+    {"normal map, left and right exchanged",
+        [](auto& s) {
+            addChart(s, -1, {1, 1, 0, 1, 0, 0, 1, 0});
+        },
+        same(128)},
+    {"normal map, top and bottom exchanged",
+        [](auto& s) {
+            addChart(s, 1, {0, 0, 1, 0, 1, 1, 0, 1});
+        },
+        same(36)},
+    {"normal map, turned by half",
+        [](auto& s) {
+            addChart(s, -1, {1, 0, 0, 0, 0, 1, 1, 1});
+        },
+        same(36)},
     {"fresnel, from the front",
         [](auto& s) {
             makeGlancing(s, {0, 0, 1});

@@ -257,6 +257,17 @@ __DoTexcoord__
 #endif
 #endif
 #ifdef USE_NORMAL_MAP
+    // Where the picture is mirrored, u grows along the tangent and v against the bitangent. Neither
+    // rounding nor a picture that stands across them may decide that.
+    vec3 _px = _alongX(v_position), _py = _alongY(v_position);
+    vec2 _tx = _alongX(_surface.normalTexcoord), _ty = _alongY(_surface.normalTexcoord);
+    float _area = _tx.x * _ty.y - _tx.y * _ty.x;
+    float _rounding = 1e-6 * length(_surface.normalTexcoord) * (length(_tx) + length(_ty));
+    vec3 _u = (_px * _ty.y - _py * _tx.y) * sign(_area);
+    vec3 _v = (_py * _tx.x - _px * _ty.x) * sign(_area);
+    if (abs(_area) > _rounding && dot(_u, _surface.tangent) > 0.1 * length(_u)
+        && dot(_v, _surface.bitangent) < -0.1 * length(_v))
+        _surface.bitangent = -_surface.bitangent;
     _surface._normalTS = texture2D(u_normalTexture, _surface.normalTexcoord).xyz * 2.0 - 1.0;
 #ifdef USE_NORMAL_INTENSITY
     _surface._normalTS = mix(vec3(0.0, 0.0, 1.0), _surface._normalTS, u_normalIntensity);
