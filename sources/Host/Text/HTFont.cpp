@@ -1,6 +1,7 @@
 #include "Host/Text/HTFont.h"
 
 #include "Host/Base/HBFormat.h"
+#include "Host/Base/HBTable.h"
 #include "Host/Text/HTPangoInternal.h"
 
 #include <algorithm>
@@ -45,9 +46,20 @@ static PangoContext* createContext()
     return context;
 }
 
+// Pango keeps the fonts of each size that it was ever asked for.
+static HBTable<int>& knownSizes()
+{
+    static auto& sizes = *new HBTable<int>;
+    return sizes;
+}
+
 PangoContext* HTPangoGetContext()
 {
     static PangoContext* context = createContext();
+    if (context && knownSizes().size() >= 256) {
+        pango_fc_font_map_cache_clear(PANGO_FC_FONT_MAP(pango_context_get_font_map(context)));
+        knownSizes().clear();
+    }
     return context;
 }
 
@@ -57,6 +69,7 @@ HTPangoRef<PangoFontDescription> HTPangoCreateFontDescription(const char* name, 
     constexpr double kSmallest = 1. / PANGO_SCALE, kLargest = 100000;
     size = size >= kSmallest ? std::min(size, kLargest) : kSmallest; // also for no number
     pango_font_description_set_absolute_size(description.get(), size * PANGO_SCALE);
+    knownSizes().set(int(size * PANGO_SCALE));
     return description;
 }
 
@@ -70,11 +83,20 @@ static void finalize(HBObject* object)
     }
 }
 
+// Pango makes another one of a font that it has forgotten.
+static bool drawAlike(PangoFont* a, PangoFont* b)
+{
+    return a == b
+        || (a && b
+            && FcPatternEqual(pango_fc_font_get_pattern(PANGO_FC_FONT(a)),
+                pango_fc_font_get_pattern(PANGO_FC_FONT(b))));
+}
+
 static bool equal(const HBObject* a, const HBObject* b)
 {
     auto font = static_cast<const HTFont*>(a), other = static_cast<const HTFont*>(b);
     return font->name->equals(other->name) && font->size == other->size
-        && font->pangoFont() == other->pangoFont();
+        && drawAlike(font->pangoFont(), other->pangoFont());
 }
 
 static size_t hash(const HBObject* object)

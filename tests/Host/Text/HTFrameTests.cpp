@@ -74,6 +74,18 @@ TEST(HTFontAlone, HasOutlinesWhereAnotherOneHasPictures)
     EXPECT_FALSE(HTFontCreateGlyphPath(face.font, face.number)->elements().empty());
 }
 
+TEST(HTFont, StaysTheSameAfterHundredsOfOthers)
+{
+    auto kept = font();
+    auto outline = HTFontCreateGlyphPath(kept, 36)->boundingBox();
+    for (int size = 1; size <= 600; size++)
+        HTFontCreate("DejaVu Sans"_hb, size);
+    EXPECT_EQ(HTFontCreateGlyphPath(kept, 36)->boundingBox(), outline);
+    EXPECT_TRUE(HBEqual(kept, font()));
+    auto frame = lay("AB"_hb, {}, 1000, 1000);
+    EXPECT_EQ(glyphCounts(frame), std::vector<size_t>{2});
+}
+
 TEST(HTAttributedString, KeepsFontsAndStylesOfParts)
 {
     auto sans = font(), serif = font("DejaVu Serif"_hb);

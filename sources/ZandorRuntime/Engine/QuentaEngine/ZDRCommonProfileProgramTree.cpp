@@ -6,6 +6,8 @@
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+#include <algorithm>
+
 using Tree = ZDRCommonProfileProgramTree;
 
 size_t Tree::Questions::hash(const Question& question)
@@ -71,6 +73,40 @@ static ZDRFXGLSLProgram* answer(Tree* tree, const Tree::Question& question,
     return tree->lastAnswer = findOrKeep(tree, question, hashCode, made);
 }
 
+// With the mutex held. What no profile asks for any more goes to `unused`, to be released without
+// it: the end of a program is announced.
+static void forget(
+    Tree* tree, const Tree::Question& question, std::vector<ZDRCommonProfileProgramCache>* unused)
+{
+    tree->lastAnswer = nullptr;
+    tree->answers.remove(question);
+    auto cache = tree->programs.find(question.hashCode);
+    if (--cache->resourceCount)
+        return;
+    unused->push_back(std::move(*cache));
+    tree->programs.remove(question.hashCode);
+}
+
+// A material gets new programs with each text of its modifiers. Some may come back, as when it is
+// marked under the mouse. Elements keep the hash codes that they are drawn with.
+static void releaseUnusedPrograms(Tree* tree, const ZDREffectProfile* resource)
+{
+    constexpr int64_t most = 64;
+    std::vector<ZDRCommonProfileProgramCache> unused;
+    std::lock_guard guard(tree->mutex);
+    auto hashCodes = tree->resources.find(resource);
+    if (!hashCodes || int64_t(hashCodes->size()) < most)
+        return;
+    auto first = std::partition(hashCodes->begin(), hashCodes->end(), [tree](Tree::HashCode code) {
+        return tree->programs.find(code)->hashCode->retainCount() > 1;
+    });
+    if (hashCodes->end() - first < most)
+        return;
+    for (auto hashCode = first; hashCode != hashCodes->end(); ++hashCode)
+        forget(tree, {*hashCode, resource}, &unused);
+    hashCodes->erase(first, hashCodes->end());
+}
+
 ZDRFXGLSLProgram* ZDRCommonProfileProgramTreeGetProgramWithHashCode(
     Tree* tree, ZDRRendererElementProgramHashCode* hashCode, const ZDREffectProfile* resource)
 {
@@ -82,25 +118,18 @@ ZDRFXGLSLProgram* ZDRCommonProfileProgramTreeGetProgramWithHashCode(
         ZDRLogWarn("failed to create a GLSL program for hashcode");
         return nullptr;
     }
+    releaseUnusedPrograms(tree, resource);
     return answer(tree, question, hashCode, made);
 }
 
 void ZDRCommonProfileProgramReleaseProgramForResource(Tree* tree, const ZDREffectProfile* resource)
 {
-    // Released without the lock: the end of a program is announced.
     std::vector<ZDRCommonProfileProgramCache> unused;
     std::lock_guard guard(tree->mutex);
-    tree->lastAnswer = nullptr;
     auto hashCodes = tree->resources.find(resource);
     if (!hashCodes)
         return;
-    for (Tree::HashCode hashCode : *hashCodes) {
-        tree->answers.remove(Tree::Question{hashCode, resource});
-        auto cache = tree->programs.find(hashCode);
-        if (--cache->resourceCount)
-            continue;
-        unused.push_back(std::move(*cache));
-        tree->programs.remove(hashCode);
-    }
+    for (Tree::HashCode hashCode : *hashCodes)
+        forget(tree, {hashCode, resource}, &unused);
     tree->resources.remove(resource);
 }

@@ -18,7 +18,8 @@ struct ZDRCommonProfileProgramCache {
 };
 
 // The generated programs of one engine context, by hash code. Each lives as long as one of the
-// effect profiles that have asked for it. Any thread may ask.
+// effect profiles that have asked for it; when a profile has many that nothing is drawn with, those
+// go. Any thread may ask.
 struct ZDRCommonProfileProgramTree : HBObject {
     static constexpr HBClass& kClass = kZDRCommonProfileProgramTreeContextClass;
 
@@ -49,7 +50,7 @@ struct ZDRCommonProfileProgramTree : HBObject {
 
 HBRef<ZDRCommonProfileProgramTree> ZDRCommonProfileProgramTreeCreate(
     ZDRRendererContextProfile profile);
-// The tree owns the result, for as long as the effect profile lives.
+// The tree owns the result, for as long as the effect profile and the hash code live.
 ZDRFXGLSLProgram* ZDRCommonProfileProgramTreeGetProgramWithHashCode(
     ZDRCommonProfileProgramTree* tree, ZDRRendererElementProgramHashCode* hashCode,
     const ZDREffectProfile* resource);

@@ -95,6 +95,45 @@ TEST(ZDRRendererElementProgramHashCode, IsOneForAllMaterialsOfOneMake)
     EXPECT_TRUE(tree->resources.empty());
 }
 
+// An element keeps the hash code that it is drawn with.
+TEST(ZDRCommonProfileProgramTree, ForgetsProgramsOfManyOldModifiers)
+{
+    auto tree = ZDRCommonProfileProgramTreeCreate(kZDRProfileCore);
+    Element element;
+    std::vector<Element> others(100);
+    std::vector<HBRef<HashCode>> kept;
+    auto draw = [&](const Element& drawn, const ZDREffectProfile* profile) {
+        kept.push_back(drawn.hashCode());
+        return ZDRCommonProfileProgramTreeGetProgramWithHashCode(tree, kept.back(), profile);
+    };
+    auto show = [&](int text) {
+        kept.clear();
+        modify(element.material, HBFormat("_surface.diffuse.r = %d.;", text),
+            kZDRShaderModifierSurface);
+        return draw(element, element.profile);
+    };
+    ZDRFXGLSLProgram *first = show(0), *second = show(1);
+    for (int i = 0; i < 100; i++)
+        EXPECT_EQ(show(i % 2), i % 2 ? second : first);
+    EXPECT_EQ(tree->programs.size(), 2u);
+    for (int text = 2; text < 202; text++) {
+        show(text);
+        EXPECT_LE(tree->programs.size(), 65u);
+    }
+
+    // Many that are in use stay: geometries with modifiers of their own can share a material.
+    kept.clear();
+    std::vector<ZDRFXGLSLProgram*> programs;
+    for (int round = 0; round < 2; round++) {
+        for (size_t i = 0; i < others.size(); i++) {
+            modify(others[i].geometry, HBFormat("_surface.diffuse.g = %d.;", int(i)),
+                kZDRShaderModifierSurface);
+            programs.push_back(draw(others[i], element.profile));
+            EXPECT_EQ(programs.back(), programs[i]);
+        }
+    }
+}
+
 static void addSampler(ZDREntity* owner, std::string_view name, int32_t uvSet)
 {
     ZDREffectSlot* slot = ZDREntityGetCustomSlot(owner, HBStringCreate(name).get(), true);
