@@ -5,6 +5,9 @@
 // What stands for a component that is not given. The last one of a value may have its own.
 double ZDRMissingComponent(ZDRMeshSourceSemantic semantic, bool isLast);
 
+// How components are read: colours of one and two bytes are never negative.
+ZDRBaseType ZDRTypeOfComponents(ZDRMeshSourceSemantic semantic, ZDRBaseType type);
+
 // The stored number that stands for 1. Positions, joint numbers and edge data are taken as stored.
 double ZDRUnitOfComponents(ZDRMeshSourceSemantic semantic, ZDRBaseType type);
 

@@ -33,11 +33,20 @@ static Layout layoutOf(const ZDRMeshSource* source, const HBData* data)
         accessor->componentsCountPerValue, accessor->baseType};
 }
 
+ZDRBaseType ZDRTypeOfComponents(ZDRMeshSourceSemantic semantic, ZDRBaseType type)
+{
+    if (semantic != kZDRMeshSemanticColor)
+        return type;
+    return type == kZDRBaseTypeChar ? kZDRBaseTypeUChar
+        : type == kZDRBaseTypeShort ? kZDRBaseTypeUShort
+                                    : type;
+}
+
 double ZDRUnitOfComponents(ZDRMeshSourceSemantic semantic, ZDRBaseType type)
 {
     bool asStored = semantic == kZDRMeshSemanticVertex || semantic == kZDRMeshSemanticJoints
         || semantic == kZDRMeshSemanticEdgeAA;
-    return asStored ? 1 : ZDRComponentUnit(type);
+    return asStored ? 1 : ZDRComponentUnit(ZDRTypeOfComponents(semantic, type));
 }
 
 ZDRVertexReader::ZDRVertexReader(const ZDRMeshSource* source)
@@ -54,7 +63,7 @@ ZDRVertexReader::ZDRVertexReader(const ZDRMeshSource* source)
     components = layout.components;
     floats = layout.type == kZDRBaseTypeFloat ? components : 0;
     unit = ZDRUnitOfComponents(source->semantic, layout.type);
-    type = layout.type;
+    type = ZDRTypeOfComponents(source->semantic, layout.type);
 }
 
 void ZDRVertexReader::readAny(int64_t index, double* numbers, int numberCount) const
@@ -81,7 +90,7 @@ ZDRVertexWriter::ZDRVertexWriter(ZDRMeshSource* source)
     components = layout.components;
     unit = ZDRUnitOfComponents(source->semantic, layout.type);
     semantic = source->semantic;
-    type = layout.type;
+    type = ZDRTypeOfComponents(semantic, layout.type);
 }
 
 void ZDRVertexWriter::write(int64_t index, const double* numbers, int64_t numberCount)

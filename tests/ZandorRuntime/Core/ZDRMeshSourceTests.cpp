@@ -148,6 +148,13 @@ TEST(ZDRVertexReader, GivesIntegersUnitScaleWhereTheyStandForFractions)
     EXPECT_EQ(reader.vector3(0), (ZDRVector3{1, 0.2, 0}));
     EXPECT_EQ(reader.vector3(1), (ZDRVector3{1, 1, 1})); // none is white
 
+    // Colours are never negative, whatever the type says.
+    auto chars = makeSource<uint8_t>(kZDRMeshSemanticColor, 3, kZDRBaseTypeChar, {255, 51, 0});
+    EXPECT_EQ(ZDRVertexReader(chars).vector3(0), (ZDRVector3{1, 0.2, 0}));
+    auto shorts =
+        makeSource<uint16_t>(kZDRMeshSemanticColor, 3, kZDRBaseTypeShort, {65535, 13107, 0});
+    EXPECT_EQ(ZDRVertexReader(shorts).vector3(0), (ZDRVector3{1, 0.2, 0}));
+
     auto joints = makeSource<uint8_t>(kZDRMeshSemanticJoints, 2, kZDRBaseTypeUChar, {255, 3});
     EXPECT_EQ(ZDRVertexReader(joints).vector2(0), (ZDRVector2{255, 3}));
 

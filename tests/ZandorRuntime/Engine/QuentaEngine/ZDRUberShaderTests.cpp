@@ -402,6 +402,24 @@ TEST_P(UberShader, LetsTheBackgroundThrough)
     }
 }
 
+TEST_P(UberShader, ShowsVertexColorsOfBytes)
+{
+    std::vector<uint8_t> colors;
+    std::vector<uint16_t> wideColors;
+    for (int corner = 0; corner < 4; corner++) {
+        colors.insert(colors.end(), {255, 128, 0, 255});
+        wideColors.insert(wideColors.end(), {65535, 32896, 0, 65535});
+    }
+    for (const auto& source : {makeSource(kZDRMeshSemanticColor, 4, kZDRBaseTypeChar, colors),
+             makeSource(kZDRMeshSemanticColor, 4, kZDRBaseTypeShort, wideColors)}) {
+        auto plane = makePlane(grey(1));
+        ZDRMeshAddSource(ZDRGeometryGetMesh(ZDRNodeGetGeometry(plane)), source);
+        SceneRenderer renderer(GetParam(), makeScene({plane}));
+        renderer.frame();
+        expectNear(renderer.at(32, 32), {255, 128, 0}, "orange");
+    }
+}
+
 // A box whose picture has a hole in each corner.
 static int countCoveredPixels(int32_t glProfile)
 {

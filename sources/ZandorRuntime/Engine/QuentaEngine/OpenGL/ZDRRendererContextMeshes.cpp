@@ -70,13 +70,14 @@ static HBRef<HBMutableData> copyFilledUp(const ZDRMeshSource* source, int64_t ve
     std::copy_n(data->bytes(), std::min(data->length(), copy->length()), copy->mutableBytes());
     if (source->semantic != kZDRMeshSemanticColor)
         return copy;
-    double one = ZDRUnitOfComponents(source->semantic, accessor->baseType);
+    ZDRBaseType type = ZDRTypeOfComponents(source->semantic, accessor->baseType);
+    double one = ZDRUnitOfComponents(source->semantic, type);
     int64_t valueLength = ZDRSourceAccessorGetPlatformValueLength(accessor);
     int64_t componentLength = valueLength / std::max<int64_t>(accessor->componentsCountPerValue, 1);
     for (int64_t i = ZDRVertexReader(source).count(); i < vertexCount; i++) {
         uint8_t* value = copy->mutableBytes() + accessor->offset + i * accessor->stride;
         for (int64_t c = 0; c < accessor->componentsCountPerValue; c++)
-            ZDRStoreComponent(accessor->baseType, value + c * componentLength, one);
+            ZDRStoreComponent(type, value + c * componentLength, one);
     }
     return copy;
 }
@@ -253,7 +254,7 @@ void ZDRRendererContextSetupResidentMeshSourceAtLocation(ZDRRendererContext* con
     if (place < 0)
         return;
     const ZDRSourceAccessor* accessor = ZDRMeshSourceGetAccessor(source);
-    GLenum type = componentTypeInGL(accessor->baseType);
+    GLenum type = componentTypeInGL(ZDRTypeOfComponents(source->semantic, accessor->baseType));
     if (!type) {
         ZDRLogErr("ZDRRendererContextSetupResidentMeshSourceAtLocation:not handling type, using "
                   "float as default");
