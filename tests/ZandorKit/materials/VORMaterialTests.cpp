@@ -138,6 +138,17 @@ TEST_P(VORMaterials, ShowAPictureInAnyForm)
     std::filesystem::remove_all(folder);
 }
 
+TEST_P(VORMaterials, NameAPictureThatIsNotThere)
+{
+    LogLines log;
+    material->setContents(HBStringCreate("/nowhere/leaf.png"));
+    draw();
+    draw();
+    auto lines = log.take();
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_NE(lines[0].find("/nowhere/leaf.png"), std::string::npos) << lines[0];
+}
+
 // The ambient property has the same one, and doesn't repeat it.
 TEST_P(VORMaterials, RepeatAPictureThatAnotherPropertyHas)
 {

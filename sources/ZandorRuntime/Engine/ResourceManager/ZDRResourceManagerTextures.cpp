@@ -112,7 +112,9 @@ static HBRef<ZDRTexture> makeTexture(ZDRResourceManager* manager, ZDRImage* imag
     ZDRVector2 size = ZDRImageGetSize(image);
     if (!(size.x >= 1 && size.y >= 1)) {
         static std::atomic<bool> wasSaid = false;
-        if (!wasSaid.exchange(true))
+        if (const HBURL* url = ZDRImageGetURL(image))
+            ZDRLogErr("can't read the picture %@", url);
+        else if (!wasSaid.exchange(true))
             ZDRLogWarn("ZDRResourceManagerMakeImageResident invalid image");
         return nullptr;
     }
