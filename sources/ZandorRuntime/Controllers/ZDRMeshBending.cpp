@@ -27,12 +27,6 @@ HBRef<ZDRMesh> ZDRMeshCreateWorkingCopy(ZDRMesh* mesh)
     return copy;
 }
 
-bool ZDRMeshLacksTangentsOf(const ZDRMesh* copy, const ZDRMesh* mesh)
-{
-    return !ZDRMeshContainsSourcesWithSemantic(copy, kZDRMeshSemanticTexTangent)
-        && ZDRMeshContainsSourcesWithSemantic(mesh, kZDRMeshSemanticTexTangent);
-}
-
 namespace {
 
 using Joint = ZDRMeshBending::Joint;

@@ -21,8 +21,6 @@ struct ZDRMeshState {
 
 // A copy whose positions, normals and tangents can be written. The rest is shared.
 HBRef<ZDRMesh> ZDRMeshCreateWorkingCopy(ZDRMesh* mesh);
-// The mesh has got some since: it is time for a new copy.
-bool ZDRMeshLacksTangentsOf(const ZDRMesh* copy, const ZDRMesh* mesh);
 
 // A joint's matrix as the GPU has it: three rows, whose products with a vertex are its new x, y and
 // z.

@@ -16,20 +16,19 @@
 // True when what the nodes show is another mesh now.
 static bool makeMorphedGeometry(ZDRMorpher* morpher)
 {
-    ZDRMeshState base(morpher->baseGeometry ? ZDRGeometryGetMesh(morpher->baseGeometry) : nullptr);
-    const ZDRGeometry* known = morpher->morphedGeometry;
-    if (morpher->base == base && !(known && ZDRMeshLacksTangentsOf(known->mesh, base.mesh)))
+    ZDRMesh* base = morpher->baseGeometry ? ZDRGeometryGetMesh(morpher->baseGeometry) : nullptr;
+    if (morpher->base.areAllOf(base))
         return false;
-    morpher->base = base;
+    morpher->base = ZDRMeshParts(base);
     morpher->changeCount = 0;
     morpher->morphedGeometry = nullptr;
-    if (!base.mesh)
+    if (!base)
         return true;
     // A plain one, whatever the node shows: shapes answer from their parameters, not from the mesh.
     auto morphed = ZDRGeometryCreate();
     ZDRGeometryCopy(morpher->baseGeometry, morphed);
     ZDRGeometrySetValidationCallBack(morphed, nullptr);
-    ZDRGeometrySetMesh(morphed, ZDRMeshCreateWorkingCopy(base.mesh).get());
+    ZDRGeometrySetMesh(morphed, ZDRMeshCreateWorkingCopy(base).get());
     morpher->morphedGeometry = morphed;
     return true;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ZandorRuntime/Controllers/ZDRMeshBending.h"
+#include "ZandorRuntime/Controllers/ZDRMeshParts.h"
 #include "ZandorRuntime/Core/ZDREntity.h"
 
 struct ZDRGeometry;
@@ -19,7 +20,7 @@ struct ZDRMorpher : ZDREntity {
     HBRef<ZDRGeometry> morphedGeometry; // null until it is asked for
 
     // With what it was last blended.
-    ZDRMeshState base;
+    ZDRMeshParts base;
     std::vector<ZDRMeshState> shapes; // of the targets
     uint32_t changeCount = 0;         // of the morph
     int32_t calculationMode = 0;

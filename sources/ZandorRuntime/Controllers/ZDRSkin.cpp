@@ -147,34 +147,6 @@ static void numberRows(ZDRMesh* mesh)
         joints[i] = joints[i] == kNoJoint ? 0 : uint8_t(joints[i] * 3);
 }
 
-// Calls the block with the sources and elements of a mesh until it answers false.
-template <class Block> static bool walkParts(const ZDRMesh* mesh, Block&& block)
-{
-    auto walk = [&](const HBArray* parts) {
-        return !parts || std::all_of(parts->begin(), parts->end(), block);
-    };
-    return std::all_of(std::begin(mesh->sources), std::end(mesh->sources), walk)
-        && walk(mesh->elements);
-}
-
-static std::vector<HBRef<HBObject>> listParts(const ZDRMesh* mesh)
-{
-    std::vector<HBRef<HBObject>> parts;
-    walkParts(mesh, [&](HBObject* part) {
-        parts.push_back(part);
-        return true;
-    });
-    return parts;
-}
-
-static bool consistsOf(const ZDRMesh* mesh, const std::vector<HBRef<HBObject>>& parts)
-{
-    size_t count = 0;
-    return walkParts(mesh, [&](HBObject* part) {
-        return count < parts.size() && parts[count++] == part;
-    }) && count == parts.size();
-}
-
 // With influences for the vertices of its geometry and no others.
 static HBRef<ZDRSkin> createFittedCopy(const ZDRSkin* skin)
 {
@@ -188,8 +160,7 @@ static HBRef<ZDRSkin> createFittedCopy(const ZDRSkin* skin)
 static std::unique_ptr<ZDRSkin::Prepared> prepare(const ZDRSkin* skin, ZDRMesh* base)
 {
     auto prepared = std::make_unique<ZDRSkin::Prepared>();
-    prepared->base = base;
-    prepared->parts = listParts(base);
+    prepared->base = ZDRMeshParts(base);
     auto mesh = ZDRMeshCreateCopy(base);
     ZDRMeshMakeSourcesMutable(mesh);
     auto split = createFittedCopy(skin);
@@ -220,7 +191,7 @@ ZDRMesh* ZDRSkinGetMeshForGPU(ZDRSkin* skin)
     if (!ZDRSkinFitsMesh(skin, base))
         return nullptr;
     const ZDRSkin::Prepared* known = skin->prepared.get();
-    if (!known || known->base != base || !consistsOf(base, known->parts))
+    if (!known || !known->base.areAllOf(base))
         skin->prepared = prepare(skin, base);
     return skin->prepared->mesh;
 }

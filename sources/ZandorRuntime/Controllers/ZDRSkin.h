@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Host/Base/HBTable.h"
+#include "ZandorRuntime/Controllers/ZDRMeshParts.h"
 #include "ZandorRuntime/Core/ZDREntity.h"
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 
@@ -37,9 +38,8 @@ struct ZDRSkin : ZDREntity {
     // What the GPU draws in place of the base mesh: its elements are cut so that each needs few
     // joints, and vertices carry their influences.
     struct Prepared {
-        HBRef<ZDRMesh> base;                // that it was made from
-        std::vector<HBRef<HBObject>> parts; // its sources and elements at that time
-        HBRef<ZDRMesh> mesh;                // null: only the CPU can bend it
+        ZDRMeshParts base;
+        HBRef<ZDRMesh> mesh; // null: only the CPU can bend it
         HBTable<ZDRMeshElement*, std::vector<int32_t>> jointsOfElements;
         std::vector<uint32_t> originalElements; // whose material each one has
     };

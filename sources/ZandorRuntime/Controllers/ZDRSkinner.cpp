@@ -331,10 +331,9 @@ static ZDRMesh* bend(ZDRSkinner* skinner, ZDRNode* node)
     if (!ZDRSkinFitsMesh(skinner->skin, source))
         return nullptr;
     uint32_t blend = morpher ? morpher->blendCount : 0;
-    if (!skinner->bentMesh || skinner->bentFrom != ZDRMeshState(source)
-        || ZDRMeshLacksTangentsOf(skinner->bentMesh, source)) {
+    if (!skinner->bentMesh || !skinner->bentFrom.areAllOf(source)) {
         skinner->bentMesh = ZDRMeshCreateWorkingCopy(source);
-        skinner->bentFrom = ZDRMeshState(source);
+        skinner->bentFrom = ZDRMeshParts(source);
     } else if (skinner->bentPose == skinner->poseCount && skinner->bentBlend == blend
         && (morpher || !changesByItself(source))) {
         return skinner->bentMesh;

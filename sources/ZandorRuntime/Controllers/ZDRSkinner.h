@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBTable.h"
 #include "ZandorRuntime/Controllers/ZDRMeshBending.h"
+#include "ZandorRuntime/Controllers/ZDRMeshParts.h"
 #include "ZandorRuntime/Core/ZDREntity.h"
 #include "ZandorRuntime/Math/ZDRAABB.h"
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
@@ -48,7 +49,7 @@ struct ZDRSkinner : ZDREntity {
 
     HBRef<ZDRMesh> shownMesh; // null: the node's own, at rest
     HBRef<ZDRMesh> bentMesh;  // by the CPU
-    ZDRMeshState bentFrom;
+    ZDRMeshParts bentFrom;
     uint32_t bentPose = 0, bentBlend = 0; // pose, and what the morpher counted, when it was bent
     ZDRMeshBending bending;
 

@@ -139,6 +139,31 @@ TEST_P(Characters, KeepTheirNormalsWhenAJointIsFlat)
     EXPECT_NEAR(renderer.at(32, 32)[0], 255, 1);
 }
 
+TEST_P(Characters, TakeOverNormalsThatTheirMeshGetsLater)
+{
+    auto mesh = makeSquare({}, 1);
+    ZDRMeshRemoveSourceWithSemanticAndInputSet(mesh, kZDRMeshSemanticNormal, 0);
+    Influences five;
+    for (int16_t joint = 0; joint < 5; joint++)
+        five.push_back({joint, 0.2f});
+    for (const Influences& influences : {Influences{{0, 1.f}}, five}) {
+        Character character = makeSquareCharacter(ZDRMeshCreateCopy(mesh), 5, influences);
+        chooseRoad(character);
+        ZDRGeometry* geometry = character.node->geometry;
+        auto white = makeMaterial({1, 1, 1, 1}, kZDRLightingModelLambert);
+        ZDRGeometryReplaceMaterialAtIndex(geometry, white, 0);
+        SceneRenderer renderer(profile,
+            makeScene({character.node, character.skeleton, makeLight(kZDRLightTypeDirectional)}));
+        renderer.frame();
+        EXPECT_NEAR(renderer.at(32, 32)[0], 255, 1) << influences.size();
+        auto normals = makeSquare({}, 1, {0.6, 0, 0.8});
+        ZDRMeshAddSource(ZDRGeometryGetMesh(geometry), ZDRMeshGetNormals(normals));
+        ZDRNotifyGeometryDidChange(geometry);
+        renderer.frame();
+        EXPECT_NEAR(renderer.at(32, 32)[0], 204, 1) << influences.size();
+    }
+}
+
 // White, lit from the right, with bumps that face there.
 static void makeBumpy(ZDRGeometry* geometry)
 {
