@@ -1,6 +1,7 @@
 // Draws a tree: culls, sorts, and hands the renderer elements to the state.
 
 #include "Host/Base/HBClock.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ZDRDebugInfos.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
@@ -50,6 +51,8 @@ static ZDRPlane makeEyePlane(const ZDRRendererContext* renderer)
 
 static void drawBoundingBox(ZDRDebugInfos* infos, ZDRNode* node)
 {
+    if (ZDRSkinner* skinner = ZDRNodeGetSkinner(node))
+        ZDRSkinnerDrawDebug(skinner, infos, node);
     ZDRAABB box;
     if (ZDRNodeGetBoundingBox(node, false, &box)) {
         float green = ZDRNodeIsAlwaysRendered(node) ? 0 : 1;

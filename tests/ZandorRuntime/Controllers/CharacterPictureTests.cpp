@@ -313,6 +313,25 @@ TEST(ZDRSkinner, DrawsLinesAroundWhatItsJointsMove)
         EXPECT_EQ(vertex.x, 6);
 }
 
+// The first joint has a corner of a square and a point in front of its middle.
+TEST_P(Characters, ShowTheBoxesOfTheirJointsForDebugging)
+{
+    auto mesh = makeMesh(
+        {makeSource(kZDRMeshSemanticVertex, 3, {-2, -2, 0, 2, -2, 0, 2, 2, 0, -2, 2, 0, 0, 0, 1})},
+        {makeElement(kZDRMeshElementTriangles, {0, 1, 2, 0, 2, 3})});
+    Character character(mesh, 2, {{{0, 1.f}}, {{1, 1.f}}, {{1, 1.f}}, {{1, 1.f}}, {{0, 1.f}}});
+    chooseRoad(character);
+    ZDRGeometryAppendMaterial(character.node->geometry, makeMaterial(kBlue).get());
+    SceneRenderer renderer(profile, makeScene({character.node, character.skeleton}));
+    ZDREngineContextSetRenderingOptionForKey(
+        renderer.context, kZDREngineRenderingOptionShowBoundingBoxes, HBBooleanFor(true));
+    renderer.frame();
+    int count = 0;
+    for (int i = 0; i < 64 * 64; i++)
+        count += renderer.at(i % 64, i / 64) == kRedPixel;
+    EXPECT_NEAR(count, 42, 6); // two edges
+}
+
 // A face and a pose at once.
 
 static HBRef<ZDRMorph> makeMorph(const HBRef<ZDRMesh>& target, float weight)
