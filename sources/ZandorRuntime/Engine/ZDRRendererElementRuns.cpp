@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 #include <numeric>
 
 using State = ZDRRendererElementState;
@@ -19,6 +20,8 @@ using HashCode = ZDRRendererElementProgramHashCode;
 
 // Fewer are as fast one by one.
 static constexpr size_t kFewest = 8;
+// From so many meshes those of the next elements are guessed.
+static constexpr size_t kSample = 32, kGuessed = 256;
 // Every GL has room for so many in the texture of a buffer.
 static constexpr size_t kMost = 65536 / kZDRRunMostTexels;
 
@@ -84,17 +87,32 @@ static bool hasTextures(const HashCode* hashCode)
         [](uint32_t property) { return property & kZDRHashedPropertyHasTexture; });
 }
 
-// They may differ in their colours.
-static bool haveEqualNumbers(const ZDREffectCommonProfile* a, const ZDREffectCommonProfile* b)
+// Without textures, they may differ in their colours.
+static bool haveSimilarMaterials(const Element* a, const Element* b, bool haveTextures)
 {
-    return a->shininess == b->shininess && a->transparency == b->transparency
-        && a->indexOfRefraction == b->indexOfRefraction && a->fresnelExponent == b->fresnelExponent;
+    if (a->material == b->material || haveTextures)
+        return a->material == b->material;
+    const ZDREffectCommonProfile *x = commonProfileOf(a), *y = commonProfileOf(b);
+    return x->shininess == y->shininess && x->transparency == y->transparency
+        && x->indexOfRefraction == y->indexOfRefraction && x->fresnelExponent == y->fresnelExponent;
 }
 
 static bool haveEqualSwitches(const Element* a, const Element* b)
 {
     return (a->geometry == b->geometry && a->meshElement == b->meshElement)
         || ZDRRendererElementGetStates(a) == ZDRRendererElementGetStates(b);
+}
+
+// Then a run spares GL nothing but changes of the material.
+static bool haveMeshesOfTheirOwn(std::span<Element* const> elements)
+{
+    for (size_t i = 1; i < elements.size(); i++) {
+        for (size_t j = 0; j < i; j++) {
+            if (elements[i]->meshElement == elements[j]->meshElement)
+                return false;
+        }
+    }
+    return elements.front()->material == elements.back()->material;
 }
 
 // How many of the first elements are drawn in the same way: as the run, unless it is empty, or else
@@ -112,12 +130,10 @@ static size_t findRun(State* state, const ZDRRendererElementStore* store,
     const HashCode* hashCode = examine(state, first);
     if (!hashCode || !isForRuns(hashCode))
         return 1;
-    bool needsOneMaterial = hasTextures(hashCode);
+    bool haveTextures = hasTextures(hashCode);
     auto belongs = [&](Element* element) {
         return examine(state, element) == hashCode
-            && (element->material == first->material
-                || (!needsOneMaterial
-                    && haveEqualNumbers(commonProfileOf(first), commonProfileOf(element))))
+            && haveSimilarMaterials(first, element, haveTextures)
             && haveEqualSwitches(first, element);
     };
     run.push_back(first);
@@ -126,10 +142,14 @@ static size_t findRun(State* state, const ZDRRendererElementStore* store,
             __builtin_prefetch(at(i + 4));
         if (!belongs(at(i)))
             break;
+        if (i == kSample && haveMeshesOfTheirOwn(run)) {
+            run.clear();
+            return std::min(references.size(), kGuessed);
+        }
         run.push_back(at(i));
     }
     size_t count = run.size();
-    if (count < kFewest)
+    if (count < kFewest || (count <= kSample && haveMeshesOfTheirOwn(run)))
         run.clear();
     return count;
 }
@@ -173,15 +193,6 @@ static void groupByMaterialAndMesh(std::span<Element*> run)
         if (changes)
             groupByMesh(run.subspan(start, end - start));
     }
-}
-
-// Where each element has a mesh of its own, GL is spared nothing but changes of the material.
-static bool savesCalls(std::span<Element* const> run)
-{
-    size_t meshCount = 1;
-    for (size_t i = 1; i < run.size(); i++)
-        meshCount += run[i]->meshElement != run[i - 1]->meshElement;
-    return run.front()->material != run.back()->material || 2 * meshCount <= run.size();
 }
 
 // What the buffer holds
@@ -251,6 +262,7 @@ static bool sendValues(State* state, const ZDRRunProgram* program)
             prefetchNode(run[i + 2]->node);
         to = writeValues(state, run[i], program->values, to);
     }
+    assert(to == numbers.data() + count);
     ZDRRendererContextStats& stats = state->rendererContext->stats;
     auto countSent = [&](uint32_t values) {
         return uint32_t(run.size()) * uint32_t(std::popcount(program->values & values));
@@ -301,8 +313,6 @@ static void drawMeshes(State* state)
 static bool drawRun(State* state)
 {
     groupByMaterialAndMesh(state->run);
-    if (!savesCalls(state->run))
-        return false;
     ZDRRunProgram* program = findProgram(state);
     if (!program || !program->program)
         return false;
