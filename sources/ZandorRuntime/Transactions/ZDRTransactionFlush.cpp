@@ -194,10 +194,11 @@ bool Flush::takeBatch()
     return true;
 }
 
-template <int size> static void prefetch(const HBObject* object)
+template <uintptr_t size> static void prefetch(const HBObject* object) // or null
 {
-    for (int offset = 0; offset < size; offset += 64)
-        __builtin_prefetch(reinterpret_cast<const char*>(object) + offset);
+    for (uintptr_t offset = 0; offset < size; offset += 64)
+        __builtin_prefetch(
+            reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(object) + offset));
 }
 
 // What the commands hold lies all over the memory. Fetches that of a later one; of runtime objects,

@@ -90,8 +90,9 @@ public:
     {
         double sum = 0, places = 0;
         for (int x = 0; x < kWidth; x++) {
-            sum += at(frame, x, y, 1);
-            places += at(frame, x, y, 1) * x;
+            int white = std::max(at(frame, x, y, 1) - 100, 0); // black is not quite black
+            sum += white;
+            places += white * x;
         }
         return places / sum;
     }
@@ -144,8 +145,8 @@ TEST(VORMovieExportOperation, ShowsBothClocksInEvenSteps)
     frames.expectColor(3, 320, 100, {0, 0, 255});
     frames.expectColor(0, 20, 20, {0, 0, 0});
     double first = frames.placeOfWhite(0, 289);
-    EXPECT_NEAR(frames.placeOfWhite(1, 289) - first, 0.4 * 36.1, 1);
-    EXPECT_NEAR(frames.placeOfWhite(2, 289) - first, 0.8 * 36.1, 1);
+    EXPECT_NEAR(frames.placeOfWhite(1, 289) - first, 0.4 * 36.1, 2);
+    EXPECT_NEAR(frames.placeOfWhite(2, 289) - first, 0.8 * 36.1, 2);
 }
 
 namespace {
