@@ -71,10 +71,12 @@ int main(int argumentCount, char** arguments)
     nameTestThatEnds({SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGALRM});
     testing::UnitTest::GetInstance()->listeners().Append(new TestWatch);
 
-    // Preferences are read once, so all tests get the library's warnings.
+    // Preferences are read once, so all tests get the library's warnings. None writes on the
+    // desktop of whoever runs them.
     TemporaryFolder preferences;
     preferences.write(
         "vorlane.conf", "[vorlane-tests]\nZDREnableLogging=true\nZDRIOEnableLogging=true\n");
+    preferences.write("user-dirs.dirs", "XDG_DESKTOP_DIR=\"" + (preferences / "desktop") + "\"\n");
     setenv("XDG_CONFIG_HOME", preferences.path.c_str(), true);
     return RUN_ALL_TESTS();
 }

@@ -10,10 +10,10 @@
 // prints both names and aborts. Taking a recursive lock again is always right.
 enum class HBLockPlace : int {
     Loading = 10,
-    GLContext = 20, // several at once are allowed
+    SoftwareGL = 15, // frames of views where Mesa draws on the processor
+    GLContext = 20,  // several at once are allowed
     View = 30,
     Renderer = 40,
-    Refinement = 50,
     Flush = 60,         // the read side of frames, the write side of a flush
     Scene = 70,         // several at once are allowed
     SceneEnd = 75,      // a scene is taken apart, and others wait until it has gone

@@ -1,15 +1,15 @@
 #include "ZandorKit/Velkor/VORView.h"
 
 #include "Host/Base/HBFormat.h"
-#include "Host/Graphics/HGColor.h"
+#include "Host/Base/HBQueue.h"
 #include "ZandorKit/Velkor/VORCameraControlEventHandler.h"
 #include "ZandorKit/Velkor/VORViewInternal.h"
 #include "ZandorKit/classes/VORCamera.h"
-#include "ZandorKit/classes/VORNode.h"
-#include "ZandorKit/classes/VORScene.h"
 #include "ZandorKit/classes/VORTransaction.h"
-#include "ZandorKit/context/VORRenderer.h"
+#include "ZandorKit/utils/VORConversions.h"
 #include "ZandorKit/utils/VORLog.h"
+
+HBString* const VORViewPixelFormatKey = "VORViewPixelFormatKey"_hb;
 
 static constexpr VORMember kMembers[] = {
     VORProperty<&VORView::backgroundColor, &VORView::setBackgroundColor>("backgroundColor"_hb),
@@ -27,8 +27,30 @@ static constexpr VORMember kMembers[] = {
     VORMessage<&VORView::stop>("stop"_hb),
 };
 
-constinit VORClass kVORViewClass{
-    {.name = "VORView", .base = &kVORObjectClass, .members = kMembers}};
+bool VORViewReserved::apply(
+    HBObject* object, uint64_t commandID, HBObject* arguments, HBString*, double)
+{
+    auto view = static_cast<VORView*>(object);
+    auto& renderer = VORRendererReserved::of(view->renderer());
+    if (commandID == kVORViewCommandScene)
+        renderer.leaveScene(static_cast<VORScene*>(arguments));
+    else
+        renderer.renderer.setBackgroundColor(static_cast<HGColor*>(arguments));
+    view->setNeedsDisplay();
+    return true;
+}
+
+constinit VORClass kVORViewClass{{.name = "VORView",
+    .base = &kVORObjectClass,
+    .members = kMembers,
+    .create = [] { return HBRef<HBObject>(VORView::view()); },
+    .apply = VORViewReserved::apply}};
+
+static void post(VORView* view, uint32_t commandID, HBObject* argument)
+{
+    VORTransaction::postCommandWithContext(
+        nullptr, view, commandID, argument, nullptr, VORViewReserved::apply);
+}
 
 VORView::VORView(const HGRect& frame, const HBRef<HBDictionary>& options)
     : VORRendererOwner(std::make_unique<VORViewReserved>(options))
@@ -36,7 +58,9 @@ VORView::VORView(const HGRect& frame, const HBRef<HBDictionary>& options)
     auto& own = state<VORViewReserved>();
     own.frame = frame;
     own.naturalSize = {frame.width, frame.height};
-    setBackgroundColor(HGColorCreate(1, 1, 1));
+    own.pixelFormat = options ? options->get<HGLPixelFormat>(VORViewPixelFormatKey) : nullptr;
+    own.backgroundColor = HGColorCreate(1, 1, 1);
+    own.renderer->setBackgroundColor(own.backgroundColor);
 }
 
 VORView::~VORView()
@@ -65,6 +89,16 @@ HBRef<HBString> VORView::description() const
         objectClass()->name, this, scene(), currentTime(), placeText, pointOfView());
 }
 
+void VORView::lock()
+{
+    state<VORViewReserved>().mutex.lock();
+}
+
+void VORView::unlock()
+{
+    state<VORViewReserved>().mutex.unlock();
+}
+
 // The widget
 
 GtkWidget* VORView::widget()
@@ -77,9 +111,7 @@ GtkWidget* VORView::widget()
 
 HGRect VORView::frame() const
 {
-    auto& own = state<VORViewReserved>();
-    std::lock_guard lock(own.fieldsMutex);
-    return own.frame;
+    return state<VORViewReserved>().read(&VORViewReserved::frame);
 }
 
 HGRect VORView::bounds() const
@@ -98,10 +130,21 @@ ZDRVector2 VORView::drawableSize() const
 bool VORView::hasFocus() const
 {
     GtkWidget* widget = state<VORViewReserved>().widget;
-    return widget && gtk_widget_has_focus(widget);
+    GtkRoot* root = widget ? gtk_widget_get_root(widget) : nullptr;
+    if (!root)
+        return false;
+    GtkWidget* focus = gtk_root_get_focus(root);
+    bool isVisible = gtk_widget_get_mapped(GTK_WIDGET(root));
+    bool isActive = GTK_IS_WINDOW(root) && gtk_window_is_active(GTK_WINDOW(root));
+    return (!focus || focus == widget) && (isActive || !isVisible);
 }
 
 // What it shows
+
+HBRef<VORScene> VORView::scene() const
+{
+    return state<VORViewReserved>().read(&VORViewReserved::scene);
+}
 
 void VORView::setScene(const HBRef<VORScene>& scene)
 {
@@ -110,9 +153,39 @@ void VORView::setScene(const HBRef<VORScene>& scene)
     auto handler = eventHandler();
     if (handler)
         handler->sceneWillChange();
-    VORRendererOwner::setScene(scene);
+    state<VORViewReserved>().exchange(&VORViewReserved::scene, scene);
+    observeScene(scene);
     if (handler)
         handler->sceneDidChange();
+    post(this, kVORViewCommandScene, scene);
+    didChangeValueForKey("scene"_hb);
+}
+
+HBRef<HGColor> VORView::backgroundColor() const
+{
+    return state<VORViewReserved>().read(&VORViewReserved::backgroundColor);
+}
+
+void VORView::setBackgroundColor(const HBRef<HGColor>& color)
+{
+    state<VORViewReserved>().exchange(&VORViewReserved::backgroundColor, color);
+    post(this, kVORViewCommandBackgroundColor, color);
+}
+
+bool VORView::isOpaque() const
+{
+    auto color = backgroundColor();
+    return color && color->alpha == 1;
+}
+
+bool VORView::clearViewportWhenDrawing() const
+{
+    return state<VORViewReserved>().clearsViewport;
+}
+
+void VORView::setClearViewportWhenDrawing(bool clears)
+{
+    state<VORViewReserved>().clearsViewport = clears;
 }
 
 void VORView::setPointOfView(const HBRef<VORNode>& node)
@@ -163,29 +236,154 @@ void VORView::switchToNextCamera()
         setPointOfView(next ? next : first, true);
 }
 
+// Frames
+
+void VORViewReserved::willDraw()
+{
+    if (auto handler = read(&VORViewReserved::eventHandler))
+        handler->viewWillDraw();
+}
+
+void VORViewReserved::didDraw()
+{
+    if (auto handler = read(&VORViewReserved::eventHandler))
+        handler->viewDidDraw();
+}
+
+bool VORViewReserved::wantsRedraw()
+{
+    auto handler = read(&VORViewReserved::eventHandler);
+    return handler && handler->wantsRedraw();
+}
+
+void VORView::drawRect()
+{
+    if (auto drawing = state<VORViewReserved>().read(&VORViewReserved::drawing))
+        drawing->drawFrame();
+}
+
+// The GL context
+
+static GdkDisplay* displayOf(GtkWidget* widget)
+{
+    if (widget)
+        return gtk_widget_get_display(widget);
+    return gtk_is_initialized() ? gdk_display_get_default() : nullptr;
+}
+
+HBRef<HGLContext> VORView::openGLContext() const
+{
+    auto& own = state<VORViewReserved>();
+    auto known = own.read(&VORViewReserved::gl).context;
+    auto format = known || !HBIsMainThread() ? nullptr : pixelFormat();
+    if (!format)
+        return known;
+    auto made = VORToolkitGLCreateContext(displayOf(own.widget), format);
+    own.exchange(&VORViewReserved::gl, made);
+    return made.context;
+}
+
+void VORView::setOpenGLContext(const HBRef<HGLContext>& context)
+{
+    auto& own = state<VORViewReserved>();
+    if (context == own.read(&VORViewReserved::gl).context)
+        return;
+    own.exchange(&VORViewReserved::gl, VORToolkitGLWithContext(displayOf(own.widget), context));
+    if (own.widget)
+        VORViewWidgetRestart(own.widget);
+}
+
+void VORView::clearGLContext()
+{
+    setOpenGLContext(nullptr);
+}
+
+HBRef<HGLPixelFormat> VORView::pixelFormat() const
+{
+    auto& own = state<VORViewReserved>();
+    if (own.pixelFormat)
+        return own.pixelFormat;
+    return own.wantsMultisampling ? defaultPixelFormat() : defaultPixelFormatWithSampleCount(0);
+}
+
+bool VORView::wantsMultisampling() const
+{
+    return state<VORViewReserved>().wantsMultisampling;
+}
+
+void VORView::setWantsMultisampling(bool wants)
+{
+    auto& own = state<VORViewReserved>();
+    if (std::exchange(own.wantsMultisampling, wants) == wants)
+        return;
+    if (!own.pixelFormat)
+        clearGLContext();
+    didChangeValueForKey("wantsMultisampling"_hb);
+}
+
+void VORView::setPixelFormat(const HBRef<HGLPixelFormat>& format)
+{
+    state<VORViewReserved>().pixelFormat = format;
+    clearGLContext();
+}
+
+static HBRef<HGLPixelFormat> chooseFormat(int32_t profile, int32_t samples)
+{
+    static constexpr int32_t kDepthBits = 24;
+    HBRef<HGLPixelFormat> format;
+    for (; !format && samples > 1; samples /= 2)
+        format = HGLPixelFormatChoose(profile, kDepthBits, 0, samples);
+    if (!format)
+        format = HGLPixelFormatChoose(profile, kDepthBits, 0, 0);
+    if (!format)
+        VORKitLogWarn("VORView -> can't create a valid pixel format");
+    return format;
+}
+
+HBRef<HGLPixelFormat> VORView::defaultPixelFormatWithSampleCount(int32_t count)
+{
+    return chooseFormat(kHGLProfileLegacy, count);
+}
+
+HBRef<HGLPixelFormat> VORView::defaultPixelFormat()
+{
+    return defaultPixelFormatWithSampleCount(int32_t(VORMultisamplingDefaultSampleCount()));
+}
+
+static constexpr HBString* kLegacyRenderer = "rendererGL2"_hb;
+static constexpr HBString* kCoreRenderer = "rendererGL3"_hb;
+
+HBRef<HBString> VORView::rendererID() const
+{
+    auto format = pixelFormat();
+    return format && format->profile == kHGLProfile3_2Core ? kCoreRenderer : kLegacyRenderer;
+}
+
+void VORView::setRendererID(const HBRef<HBString>& identifier)
+{
+    auto format = pixelFormat();
+    int32_t profile = HBEqual(identifier, kCoreRenderer) ? kHGLProfile3_2Core : kHGLProfileLegacy;
+    if (format && format->profile != profile)
+        setPixelFormat(chooseFormat(profile, format->samples));
+}
+
 // Events
 
 HBRef<VOREventHandler> VORView::eventHandler() const
 {
-    auto& own = state<VORViewReserved>();
-    std::lock_guard lock(own.fieldsMutex);
-    return own.eventHandler;
+    return state<VORViewReserved>().read(&VORViewReserved::eventHandler);
 }
 
 void VORView::setEventHandler(const HBRef<VOREventHandler>& handler)
 {
-    auto& own = state<VORViewReserved>();
-    auto previous = eventHandler();
-    if (handler == previous)
+    if (handler == eventHandler())
         return;
+    auto previous = state<VORViewReserved>().exchange(&VORViewReserved::eventHandler, handler);
     if (previous)
         previous->setView(nullptr);
-    {
-        std::lock_guard lock(own.fieldsMutex);
-        own.eventHandler = handler;
-    }
     if (handler)
         handler->setView(this);
+    didChangeValueForKey("allowsCameraControl"_hb);
 }
 
 void VORView::eventHandlerWantsRedraw()

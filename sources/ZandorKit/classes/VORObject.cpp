@@ -6,6 +6,9 @@
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 
+#include <algorithm>
+#include <iterator>
+
 static constexpr VORMember kMembers[] = {VORMessage<&VORObject::copy>("copy"_hb)};
 
 constinit VORClass kVORObjectClass{{.name = "VORObject", .members = kMembers}};
@@ -141,31 +144,44 @@ void VORObject::addObserver(
     if (!isKey(key, this))
         return;
     if (!reserved->observers)
-        reserved->observers = std::make_unique<std::vector<VORObjectReserved::Observer>>();
-    reserved->observers->push_back({observer, HBStringCreateCopy(key), std::move(block)});
+        reserved->observers = new VORObjectReserved::Observers;
+    VORObjectReserved::Observers& observers = *reserved->observers;
+    VORObjectReserved::Observer added{observer, HBStringCreateCopy(key), std::move(block)};
+    std::lock_guard lock(observers.mutex);
+    observers.list.push_back(std::move(added));
 }
 
 void VORObject::removeObserver(const HBRef<HBObject>& observer, const HBRef<HBString>& key)
 {
-    if (!reserved->observers)
+    VORObjectReserved::Observers* observers = reserved->observers;
+    if (!observers)
         return;
+    std::vector<VORObjectReserved::Observer> removed; // released after the lock
+    std::lock_guard lock(observers->mutex);
     // Those whose objects have gone go, too.
-    std::erase_if(*reserved->observers, [&](const VORObjectReserved::Observer& each) {
-        auto object = each.object.get();
-        return !object || (object == observer && HBEqual(each.key, key));
-    });
-    if (reserved->observers->empty())
-        reserved->observers = nullptr;
+    auto first = std::stable_partition(observers->list.begin(), observers->list.end(),
+        [&](const VORObjectReserved::Observer& each) {
+            auto object = each.object.get();
+            return object && (object != observer || !HBEqual(each.key, key));
+        });
+    removed.assign(std::make_move_iterator(first), std::make_move_iterator(observers->list.end()));
+    observers->list.erase(first, observers->list.end());
 }
 
 void VORObject::didChangeValueForKey(const HBString* key)
 {
-    if (!reserved->observers)
+    VORObjectReserved::Observers* observers = reserved->observers;
+    if (!observers)
         return;
-    auto observers = *reserved->observers; // a block may add and remove some
-    for (const VORObjectReserved::Observer& each : observers) {
-        if (!each.key->equals(key))
-            continue;
+    std::vector<VORObjectReserved::Observer> told; // a block may add and remove some
+    {
+        std::lock_guard lock(observers->mutex);
+        for (const VORObjectReserved::Observer& each : observers->list) {
+            if (each.key->equals(key))
+                told.push_back(each);
+        }
+    }
+    for (const VORObjectReserved::Observer& each : told) {
         if (auto observer = each.object.get())
             each.block();
     }

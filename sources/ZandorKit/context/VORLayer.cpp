@@ -55,6 +55,12 @@ void VORLayer::setBounds(const HGRect& bounds)
     setNeedsDisplay();
 }
 
+ZDRVector2 VORLayer::drawableSize() const
+{
+    double scale = contentsScale();
+    return {bounds().width * scale, bounds().height * scale};
+}
+
 double VORLayer::contentsScale() const
 {
     return state<VORLayerReserved>().contentsScale;

@@ -13,6 +13,7 @@ struct VORLayer : VORRendererOwner {
     // In points. The picture has contentsScale times as many pixels on each side.
     HGRect bounds() const override;
     void setBounds(const HGRect& bounds);
+    ZDRVector2 drawableSize() const override;
     double contentsScale() const; // 1
     void setContentsScale(double scale);
 

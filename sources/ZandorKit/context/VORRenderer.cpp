@@ -261,6 +261,12 @@ void VORRenderer::setScene(const HBRef<VORScene>& scene)
     didChangeValueForKey("scene"_hb);
 }
 
+void VORRendererReserved::leaveScene(const HBRef<VORScene>& next)
+{
+    exchange(&VORRendererReserved::scene, next);
+    renderer.didChangeValueForKey("scene"_hb);
+}
+
 HBRef<VORSceneRendererDelegate> VORRenderer::delegate() const
 {
     return state<VORRendererReserved>().read(&VORRendererReserved::delegate).get();
@@ -307,6 +313,7 @@ void VORRenderer::setAutoenablesDefaultLighting(bool enables)
     ZDREntityLockScene sceneLock(own.coreScene().get());
     ZDREngineContextSetRenderingOptionForKey(
         own.engineContext().get(), kZDREngineRenderingOptionForceLighting, HBBooleanFor(enables));
+    didChangeValueForKey("autoenablesDefaultLighting"_hb);
 }
 
 bool VORRenderer::autoAdjustCamera() const
@@ -345,6 +352,7 @@ bool VORRenderer::isJitteringEnabled() const
 void VORRenderer::setJitteringEnabled(bool isEnabled)
 {
     state<VORRendererReserved>().isJitteringEnabled = isEnabled;
+    didChangeValueForKey("jitteringEnabled"_hb);
 }
 
 bool VORRenderer::showsStatistics() const

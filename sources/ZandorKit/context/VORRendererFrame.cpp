@@ -198,20 +198,32 @@ void VORNode::renderInContext(const HBRef<HGLContext>& context) const
         VORRendererReserved::of(renderer).drawTree(nodeRef().get());
 }
 
+bool VORRendererReserved::evaluateAnimations(double time)
+{
+    VORRendererFrame frame;
+    bool changes;
+    {
+        HBObjectLock lock(&renderer, mutex);
+        followScene();
+        if (!isFrozen)
+            advanceClock(time);
+        ZDRTransactionLockScope flushLock;
+        HBRef<ZDRScene> scene = coreScene();
+        if (!scene)
+            return false;
+        ZDREntityLockScene sceneLock(scene);
+        changes = animate(scene, time, sceneTime, &frame.animations);
+    }
+    finish(frame);
+    return changes;
+}
+
 void VORRenderer::evaluateAnimationsAtSystemTime(double time)
 {
     auto& own = state<VORRendererReserved>();
-    HBObjectLock lock(this, own.mutex);
-    setSystemTime(time);
-    ZDRTransactionLockScope flushLock;
-    HBRef<ZDRScene> scene = own.coreScene();
-    if (!scene)
-        return;
-    ZDREntityLockScene sceneLock(scene);
-    std::vector<HBRef<ZDRAnimationManager>> managers;
-    animate(scene, time, own.sceneTime, &managers);
-    for (ZDRAnimationManager* animations : managers)
-        ZDRAnimationManagerTriggerCallbacks(animations);
+    if (!own.isFrozen)
+        own.givenSystemTime = time;
+    own.evaluateAnimations(time);
 }
 
 // The clock of the scene
@@ -246,7 +258,7 @@ double VORRendererReserved::timeWithinScene(const ZDRScene* scene, double time)
     if (time <= end)
         return time;
     if (!loops) {
-        isPlaying = false;
+        setPlaying(false);
         return end;
     }
     return end == 0 ? 0 : std::fmod(time - end, end) + ZDRSceneGetStartTime(scene);
@@ -268,6 +280,12 @@ void VORRendererReserved::advanceClock(double time)
     setSceneTime(next);
 }
 
+void VORRendererReserved::setPlaying(bool plays)
+{
+    if (isPlaying.exchange(plays) != plays)
+        renderer.didChangeValueForKey("playing"_hb);
+}
+
 bool VORRenderer::isPlaying() const
 {
     return state<VORRendererReserved>().isPlaying;
@@ -284,18 +302,18 @@ void VORRenderer::play()
     if (own.isPlaying)
         return;
     own.lastSystemTime = kVORNoTime;
-    own.isPlaying = true;
+    own.setPlaying(true);
 }
 
 void VORRenderer::pause()
 {
-    state<VORRendererReserved>().isPlaying = false;
+    state<VORRendererReserved>().setPlaying(false);
 }
 
 void VORRenderer::stop()
 {
     auto& own = state<VORRendererReserved>();
-    own.isPlaying = false;
+    own.setPlaying(false);
     auto scene = own.coreScene();
     own.setSceneTime(scene ? ZDRSceneGetStartTime(scene) : 0);
 }
@@ -308,6 +326,7 @@ bool VORRenderer::loops() const
 void VORRenderer::setLoops(bool loops)
 {
     state<VORRendererReserved>().loops = loops;
+    didChangeValueForKey("loops"_hb);
 }
 
 double VORRenderer::systemTime() const

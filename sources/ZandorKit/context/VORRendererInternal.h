@@ -96,6 +96,9 @@ struct VORRendererReserved : VORObjectReserved {
     HBRef<ZDREngineContext> engineContext() const;
     HBRef<ZDRScene> coreScene() const;
 
+    // For flushes: it takes no lock that a frame has. The next frame or hit test follows.
+    void leaveScene(const HBRef<VORScene>& next);
+
     void connectEngine(ZDREngineAdaptor* engine);
     // With the renderer locked.
     void setUpEngine(); // for the scene
@@ -109,6 +112,7 @@ struct VORRendererReserved : VORObjectReserved {
         const VORMaterialProperty* property, const HGLContext* context, ZDRTexture* texture);
     void detachTexture(const VORMaterialProperty* property, const HGLContext* context);
     void attachKnownTextures();
+    void setPlaying(bool plays);
     void setSceneTime(double time);
     void advanceClock(double time);
     double timeWithinScene(const ZDRScene* scene, double time);
@@ -125,6 +129,7 @@ struct VORRendererReserved : VORObjectReserved {
     VORRendererFrame drawOffscreen(const ZDRVector2& size);
     HBRef<HGImage> copyPicture(int32_t width, int32_t height);
     // With no lock.
+    bool evaluateAnimations(double time); // true while they go on
     void renderFrame();
     void finish(const VORRendererFrame& frame);
 

@@ -1,6 +1,7 @@
 #include "ZandorKit/context/VORRendererOwnerInternal.h"
 
 #include "Host/Base/HBNotificationCenter.h"
+#include "Host/Base/HBPreferences.h"
 #include "ZandorKit/classes/VORHitTestResult.h"
 #include "ZandorKit/classes/VORNode.h"
 #include "ZandorKit/classes/VORScene.h"
@@ -51,11 +52,23 @@ VORRendererOwner::VORRendererOwner(std::unique_ptr<VORRendererOwnerReserved> res
     auto& own = state<VORRendererOwnerReserved>();
     own.listener = HBCreate<VORRendererListener>(this);
     own.renderer->setDelegate(own.listener);
+    for (HBString* key : {"pointOfView"_hb, "currentTime"_hb, "playing"_hb, "loops"_hb,
+             "autoenablesDefaultLighting"_hb, "jitteringEnabled"_hb}) {
+        own.renderer->addObserver(own.listener, key, [listener = own.listener.get(), key] {
+            if (auto owner = listener->owner.get())
+                owner->didChangeValueForKey(key);
+        });
+    }
 }
 
 VORRendererOwner::~VORRendererOwner()
 {
     HBNotificationRemoveObserver(this, nullptr, nullptr);
+}
+
+VORRendererFrame VORRendererOwnerReserved::draw(HGLContext* context)
+{
+    return VORRendererReserved::of(renderer).draw(context);
 }
 
 HBRef<VORRenderer> VORRendererOwner::renderer() const
@@ -96,23 +109,32 @@ static void hearOfScene(
     static_cast<VORRendererOwner*>(observer)->setNeedsDisplay();
 }
 
+void VORRendererOwner::observeScene(const HBRef<VORScene>& scene)
+{
+    HBNotificationRemoveObserver(this, nullptr, nullptr);
+    if (!scene)
+        return;
+    auto core = scene->sceneRef();
+    HBNotificationAddObserver(this, hearOfScene, kZDRSceneDidUpdateNotification, core);
+    HBNotificationAddObserver(
+        this, hearOfScene, kZDRSystemTimeBasedAnimationStarted, ZDRSceneGetAnimationManager(core));
+}
+
 void VORRendererOwner::setScene(const HBRef<VORScene>& scene)
 {
     if (scene == this->scene())
         return;
-    HBNotificationRemoveObserver(this, nullptr, nullptr);
+    observeScene(scene);
     renderer()->setScene(scene);
-    if (scene) {
-        auto core = scene->sceneRef();
-        HBNotificationAddObserver(this, hearOfScene, kZDRSceneDidUpdateNotification, core);
-        HBNotificationAddObserver(this, hearOfScene, kZDRSystemTimeBasedAnimationStarted,
-            ZDRSceneGetAnimationManager(core));
-    }
     setNeedsDisplay();
 }
 
+// A scene that waits for the next frame is taken over now, unless one is being drawn.
 HBRef<VORNode> VORRendererOwner::pointOfView() const
 {
+    auto& own = VORRendererReserved::of(renderer());
+    if (std::unique_lock lock(own.mutex, std::try_to_lock); lock)
+        own.followScene();
     return renderer()->pointOfView();
 }
 
@@ -170,7 +192,6 @@ void VORRendererOwner::setPlaying(bool isPlaying)
     if (isPlaying == this->isPlaying())
         return;
     renderer()->setPlaying(isPlaying);
-    didChangeValueForKey("playing"_hb);
     setNeedsDisplay();
 }
 
@@ -230,9 +251,15 @@ bool VORRendererOwner::isJitteringEnabled() const
     return renderer()->isJitteringEnabled();
 }
 
+bool VORRendererOwner::jitteringSupported() const
+{
+    return state<VORRendererOwnerReserved>().canRefine
+        && !HBPreferenceGetBoolean("VORDisableJittering").value_or(false);
+}
+
 void VORRendererOwner::setJitteringEnabled(bool isEnabled)
 {
-    renderer()->setJitteringEnabled(isEnabled);
+    renderer()->setJitteringEnabled(isEnabled && jitteringSupported());
     setNeedsDisplay();
 }
 

@@ -16,8 +16,8 @@ struct VORRendererOwner : VORObject, VORSceneRenderer {
     void setScene(const HBRef<VORScene>& scene) override;
     HBRef<VORNode> pointOfView() const override;
     void setPointOfView(const HBRef<VORNode>& node) override;
-    HBRef<HGColor> backgroundColor() const;
-    void setBackgroundColor(const HBRef<HGColor>& color);
+    virtual HBRef<HGColor> backgroundColor() const;
+    virtual void setBackgroundColor(const HBRef<HGColor>& color);
     HBRef<VORSceneRendererDelegate> delegate() const override;
     void setDelegate(const HBRef<VORSceneRendererDelegate>& delegate) override;
 
@@ -36,14 +36,18 @@ struct VORRendererOwner : VORObject, VORSceneRenderer {
     void setAutoenablesDefaultLighting(bool enables) override;
     bool enableSSAO() const;
     void setEnableSSAO(bool enable);
-    bool isJitteringEnabled() const override; // a picture that stands still gets smooth edges
+    // A picture that stands still gets smooth edges. Stays off where GL can't do it, and under the
+    // preference VORDisableJittering.
+    bool isJitteringEnabled() const override;
     void setJitteringEnabled(bool isEnabled) override;
+    bool jitteringSupported() const; // true as long as there is no GL context to ask
     bool showsStatistics() const override;
     void setShowsStatistics(bool shows) override;
     uint32_t statisticsLevel() const;
     void setStatisticsLevel(uint32_t level);
 
     virtual HGRect bounds() const = 0;
+    virtual ZDRVector2 drawableSize() const = 0; // in pixels
     // Asks for a frame. What changes in the scene does so by itself. Any thread may call it, also
     // inside a flush.
     void setNeedsDisplay();
@@ -67,8 +71,10 @@ struct VORRendererOwner : VORObject, VORSceneRenderer {
     HBRef<HBObject> object() override { return this; }
 
 protected:
+    friend struct VORRendererOwnerReserved;
     explicit VORRendererOwner(std::unique_ptr<struct VORRendererOwnerReserved> reserved);
     ~VORRendererOwner();
 
     ZDRVector2 size() const;
+    void observeScene(const HBRef<VORScene>& scene); // and no other; frames follow its changes
 };

@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBLock.h"
 #include "ZandorKit/classes/VORObjectInternal.h"
+#include "ZandorKit/context/VORRendererInternal.h"
 #include "ZandorKit/context/VORRendererOwner.h"
 
 // Posted by a view or layer, as the object, when it wants to be drawn. Whoever draws it listens.
@@ -10,10 +11,24 @@ extern HBString* const kVORNeedsDisplayNotification;
 struct VORRendererOwnerReserved : VORObjectReserved {
     explicit VORRendererOwnerReserved(const HBRef<HBDictionary>& options = nullptr);
 
+    static VORRendererOwnerReserved& of(VORRendererOwner* owner)
+    {
+        return owner->state<VORRendererOwnerReserved>();
+    }
+
+    // Around each frame, on the thread that draws it, with the owner locked.
+    virtual void willDraw() { }
+    virtual void didDraw() { }
+    virtual bool wantsRedraw() { return false; } // frames go on
+    // With the renderer and the flush lock, too.
+    virtual VORRendererFrame draw(HGLContext* context);
+
     const HBRef<VORRenderer> renderer;
     // Hears the renderer, and tells the delegate that the view or layer draws.
     HBRef<struct VORRendererListener> listener;
 
     HBMutex fieldsMutex{"settings of a view"};
     HBWeak<VORSceneRendererDelegate> delegate;
+    std::atomic<bool> clearsViewport = true; // before each frame
+    std::atomic<bool> canRefine = true;      // as far as GL has been asked
 };

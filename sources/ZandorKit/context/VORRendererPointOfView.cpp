@@ -169,7 +169,7 @@ void VORRendererReserved::applyPointOfView(const VORNode* node)
 struct VORRendererView {
     explicit VORRendererView(VORRendererReserved& renderer)
         : lock(&renderer.renderer, renderer.mutex)
-        , scene(renderer.coreScene())
+        , scene((renderer.followScene(), renderer.coreScene()))
         , sceneLock(scene)
         , pointOfView(ZDREngineContextGetPointOfView(renderer.engineContext().get()))
     {

@@ -5,8 +5,8 @@ TEST(VORCameraControlEventHandler, LeavesTheCamerasOfTheSceneWhereTheyAre)
 {
     auto view = VORView::view();
     auto scene = makeHalf();
-    VORTransaction::flush();
     view->setScene(scene);
+    VORTransaction::flush();
     view->setAllowsCameraControl(true);
     auto eye = view->pointOfView();
     auto handler = HBCast<VORCameraControlEventHandler>(view->eventHandler());

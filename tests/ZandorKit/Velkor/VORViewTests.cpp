@@ -1,4 +1,11 @@
+#include "Host/Graphics/HGColor.h"
+#include "TemporaryFolder.h"
 #include "ViewWindow.h"
+
+#include <fstream>
+#include <malloc.h>
+#include <thread>
+#include <unistd.h>
 
 TEST(VORView, ShowsItsSceneInAWindow)
 {
@@ -38,6 +45,7 @@ TEST(VORView, SwitchesFromCameraToCamera)
     }
     eyes[1]->setName("second"_hb);
     view->setScene(scene);
+    VORTransaction::flush();
     view->setPointOfView(VORNode::node());
     for (int expected : {0, 1, 2, 0}) {
         view->switchToNextCamera();
@@ -46,4 +54,156 @@ TEST(VORView, SwitchesFromCameraToCamera)
     view->switchToCameraNamed("second"_hb);
     view->switchToCameraNamed("nobody"_hb);
     EXPECT_EQ(view->pointOfView(), eyes[1]);
+}
+
+// Ends
+
+namespace {
+
+struct SlowDelegate : FrameCounter {
+    void rendererWillRenderScene(
+        VORSceneRenderer& renderer, const HBRef<VORScene>& scene, double time) override
+    {
+        FrameCounter::rendererWillRenderScene(renderer, scene, time);
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+};
+
+} // namespace
+
+TEST(VORView, CallsNobodyAfterItsWindowHasClosed)
+{
+    auto view = VORView::view();
+    auto delegate = HBCreate<SlowDelegate>();
+    view->setDelegate(delegate);
+    auto scene = makeHalf();
+    scene->setEndTime(10);
+    view->setScene(scene);
+    view->play();
+    for (int i = 0; i < 3; i++) {
+        int before = delegate->count;
+        int after;
+        {
+            ViewWindow window(view);
+            ASSERT_TRUE(waitUntil([&] { return delegate->count > before + i; }));
+        }
+        after = delegate->count;
+        runLoopFor(0.2);
+        EXPECT_EQ(delegate->count, after);
+    }
+}
+
+static int64_t memoryInUse()
+{
+    malloc_trim(0);
+    int64_t pages = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> pages >> resident;
+    return resident * sysconf(_SC_PAGESIZE);
+}
+
+TEST(VORView, LeavesNothingBehind)
+{
+    int64_t before = 0;
+    for (int i = 0; i < 60; i++) {
+        if (i == 20)
+            before = memoryInUse();
+        auto view = VORView::view();
+        view->setScene(makeHalf());
+        ViewWindow window(view);
+        ASSERT_TRUE(waitUntil([&] { return window.picture() != nullptr; }));
+    }
+    runLoopFor(0.1);
+    EXPECT_LE(memoryInUse() - before, 1 << 20);
+}
+
+TEST(VORView, PlaysOnWhileProgramsKeepItsPictures)
+{
+    auto view = VORView::view();
+    auto scene = makeHalf();
+    scene->setEndTime(10);
+    auto frames = HBCreate<FrameCounter>();
+    view->setDelegate(frames);
+    view->setScene(scene);
+    view->play();
+    ViewWindow window(view);
+    std::vector<GdkPaintable*> kept;
+    GdkPaintable* widget = gtk_widget_paintable_new(window.widget);
+    for (int i = 0; i < 5; i++) {
+        int count = frames->count;
+        ASSERT_TRUE(waitUntil([&] { return frames->count > count + 3; }));
+        kept.push_back(gdk_paintable_get_current_image(widget));
+    }
+    int count = frames->count;
+    EXPECT_TRUE(waitUntil([&] { return frames->count > count + 10; }));
+    for (GdkPaintable* picture : kept)
+        g_object_unref(picture);
+    g_object_unref(widget);
+}
+
+// Interface files
+
+TEST(VORView, IsMadeByInterfaceFilesAndFollowsBindings)
+{
+    startToolkit();
+    TemporaryFolder folder;
+    std::string path = folder.path / "half.zdr";
+    ASSERT_TRUE(makeHalf()->writeToURL(HBURLCreateWithFileSystemPath(path)));
+    GtkBuilder* builder = gtk_builder_new_from_string(R"(<interface>
+        <object class="GtkEntryBuffer" id="entry"/>
+        <object class="VORView" id="view">
+          <property name="loops">false</property>
+          <property name="allows-camera-control">true</property>
+          <property name="wants-multisampling">false</property>
+          <property name="background-color">#f00</property>
+          <property name="path" bind-source="entry" bind-property="text"/>
+        </object></interface>)",
+        -1);
+    auto widget = GTK_WIDGET(g_object_ref(gtk_builder_get_object(builder, "view")));
+    auto entry = GTK_ENTRY_BUFFER(gtk_builder_get_object(builder, "entry"));
+    auto view = VORView::viewForWidget(widget);
+    ASSERT_TRUE(view);
+    EXPECT_EQ(view->widget(), widget);
+    EXPECT_FALSE(view->loops());
+    EXPECT_TRUE(view->allowsCameraControl());
+    EXPECT_EQ(view->pixelFormat()->samples, 0);
+    EXPECT_EQ(view->backgroundColor()->green, 0);
+
+    gtk_entry_buffer_set_text(entry, path.c_str(), -1);
+    ASSERT_TRUE(view->scene());
+    EXPECT_TRUE(view->scene()->rootNode()->childNodeWithName("half"_hb));
+    gtk_entry_buffer_set_text(entry, "/nowhere", -1);
+    EXPECT_FALSE(view->scene());
+
+    // The other way: a toggle bound to the view follows the program.
+    GtkWidget* toggle = gtk_toggle_button_new();
+    g_object_ref_sink(toggle);
+    g_object_bind_property(widget, "playing", toggle, "active", G_BINDING_DEFAULT);
+    view->play();
+    EXPECT_TRUE(waitUntil([&] { return gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(toggle)); }));
+    g_object_unref(toggle);
+    g_object_unref(builder);
+    g_object_unref(widget);
+}
+
+// The upper half is one colour. Files that are there stay.
+TEST(VORView, SavesAPictureOfWhatHitTestsFind)
+{
+    const std::filesystem::path desktop = g_get_user_special_dir(G_USER_DIRECTORY_DESKTOP);
+    std::filesystem::create_directory(desktop);
+    std::ofstream(desktop / "output0.png") << "somebody's";
+    auto view = VORView::viewWithFrame({0, 0, 16, 16});
+    view->setScene(makeHalf());
+    VORTransaction::flush();
+    view->testHitTest();
+    EXPECT_EQ(HBFileRead((desktop / "output0.png").string())->length(), 10);
+    GdkPixbuf* picture = gdk_pixbuf_new_from_file((desktop / "output1.png").c_str(), nullptr);
+    ASSERT_TRUE(picture);
+    auto isBlack = [&](int y) {
+        const guchar* row = gdk_pixbuf_get_pixels(picture) + y * gdk_pixbuf_get_rowstride(picture);
+        const guchar* pixel = row + 8 * gdk_pixbuf_get_n_channels(picture);
+        return !pixel[0] && !pixel[1] && !pixel[2];
+    };
+    EXPECT_FALSE(isBlack(2));
+    EXPECT_TRUE(isBlack(13));
+    g_object_unref(picture);
 }

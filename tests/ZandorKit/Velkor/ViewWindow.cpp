@@ -2,11 +2,18 @@
 
 #include "Host/Graphics/HGColor.h"
 
+#include <cstdlib>
 #include <vector>
+
+void startToolkit()
+{
+    setenv("GTK_A11Y", "none", true); // which would ask for a session bus
+    gtk_init();
+    g_log_set_always_fatal(GLogLevelFlags(G_LOG_LEVEL_CRITICAL | G_LOG_LEVEL_WARNING));
+}
 
 static GtkWidget* makeWindow(GtkWidget* child, int width, int height)
 {
-    gtk_init();
     GtkWidget* window = gtk_window_new();
     gtk_window_set_decorated(GTK_WINDOW(window), false);
     gtk_window_set_default_size(GTK_WINDOW(window), width, height);
@@ -18,7 +25,7 @@ static GtkWidget* makeWindow(GtkWidget* child, int width, int height)
 // The reference is the test's own: it looks at widgets that have left their window, too.
 static GtkWidget* widgetOf(const HBRef<VORView>& view)
 {
-    gtk_init();
+    startToolkit();
     return GTK_WIDGET(g_object_ref_sink(view->widget()));
 }
 

@@ -3,8 +3,11 @@
 #include "Host/Graphics/HGImage.h"
 #include "ZandorKit/Views.h"
 
+#include <atomic>
 #include <functional>
 #include <gtk/gtk.h>
+
+void startToolkit(); // whose warnings end the process
 
 // A view in a window, and what is needed to look at it.
 class ViewWindow {
@@ -19,6 +22,15 @@ public:
 
     GtkWidget* const window;
     GtkWidget* const widget;
+};
+
+// A delegate that counts frames, passes of a refinement as well.
+struct FrameCounter : VORSceneRendererDelegate {
+    void rendererWillRenderScene(VORSceneRenderer&, const HBRef<VORScene>&, double) override
+    {
+        count++;
+    }
+    std::atomic<int> count = 0;
 };
 
 // Runs the main loop until that holds. False when it doesn't within 30 seconds.

@@ -1,0 +1,203 @@
+#include "Host/Base/HBQueue.h"
+#include "Host/Graphics/HGColor.h"
+#include "ViewWindow.h"
+#include "ZandorRuntime/Engine/ZDREngineContext.h"
+
+#include <random>
+#include <semaphore>
+#include <thread>
+
+// When frames are drawn.
+
+static HBRef<VORNode> halfOf(const HBRef<VORView>& view)
+{
+    return view->scene()->rootNode()->childNodeWithName("half"_hb);
+}
+
+static uint32_t pixelAt(const HBRef<HGImage>& picture, int64_t x, int64_t y)
+{
+    return picture
+        ? reinterpret_cast<const uint32_t*>(picture->bytes())[y * picture->layout.width + x]
+        : 0;
+}
+
+TEST(VORDrawing, RestsUntilSomethingChangesAndMissesNothing)
+{
+    auto view = VORView::view();
+    auto frames = HBCreate<FrameCounter>();
+    view->setDelegate(frames);
+    view->setScene(makeHalf());
+    ViewWindow window(view);
+    ASSERT_TRUE(waitUntil([&] { return showsHalf(window.picture()); }));
+    runLoopFor(0.3);
+    int count = frames->count;
+    runLoopFor(0.3);
+    EXPECT_EQ(frames->count, count);
+
+    // It goes up and down. The middle of the picture is red when it is down.
+    unsigned seed = std::random_device()();
+    std::minstd_rand random(seed);
+    auto half = halfOf(view);
+    for (int i = 0; i < 200; i++) {
+        std::thread([&] {
+            half->setPosition({0, i % 2 ? 0.5 : -0.5, 0});
+            VORTransaction::flush();
+        }).join();
+        uint32_t lower = i % 2 ? 0xFFFFFFFF : 0xFFFF0000;
+        ASSERT_TRUE(waitUntil([&] { return pixelAt(window.picture(), 32, 48) == lower; }))
+            << "move " << i << ", seed " << seed;
+        runLoopFor(double(random() % 20) / 1000);
+    }
+}
+
+namespace {
+
+// Says after each frame that another one is due that many seconds later.
+struct Schedule : VORSceneRendererDelegate {
+    void rendererWillRenderScene(
+        VORSceneRenderer& renderer, const HBRef<VORScene>&, double) override
+    {
+        auto view = HBCast<VORView>(renderer.object());
+        times.push_back(HBClockNow());
+        ZDREngineContextSetNextFrameTime(
+            view->renderer()->engineContext().get(), times.back() + delay);
+        count++;
+    }
+    double delay = INFINITY;
+    std::vector<double> times; // the view's thread writes it; read when that has ended
+    std::atomic<int> count = 0;
+};
+
+} // namespace
+
+TEST(VORDrawing, FollowsTheDisplayOnlyWhenTheNextFrameIsDueSoon)
+{
+    for (double delay : {0.2, 0.3, 0.6}) {
+        auto view = VORView::view();
+        auto schedule = HBCreate<Schedule>();
+        schedule->delay = delay;
+        view->setDelegate(schedule);
+        {
+            ViewWindow window(view);
+            view->setScene(makeHalf());
+            EXPECT_TRUE(waitUntil([&] { return schedule->count >= 8; }));
+        }
+        double shortest = INFINITY;
+        for (size_t i = 4; i < schedule->times.size(); i++) // the window has come to rest
+            shortest = std::min(shortest, schedule->times[i] - schedule->times[i - 1]);
+        if (delay < 0.25)
+            EXPECT_LT(shortest, delay);
+        else
+            EXPECT_GT(shortest, delay - 0.02) << delay;
+    }
+}
+
+TEST(VORDrawing, LetsAnimationsEndWhereNobodySeesThem)
+{
+    auto view = VORView::view();
+    auto frames = HBCreate<FrameCounter>();
+    view->setDelegate(frames);
+    view->setScene(makeHalf());
+    startToolkit();
+    GtkWidget* stack = gtk_stack_new();
+    GtkWidget* page = gtk_label_new("another page");
+    gtk_stack_add_child(GTK_STACK(stack), view->widget());
+    gtk_stack_add_child(GTK_STACK(stack), page);
+    GtkWidget* window = gtk_window_new();
+    gtk_window_set_child(GTK_WINDOW(window), stack);
+    gtk_window_present(GTK_WINDOW(window));
+    ASSERT_TRUE(waitUntil([&] { return frames->count > 0; }));
+    gtk_stack_set_visible_child(GTK_STACK(stack), page);
+    ASSERT_TRUE(waitUntil([&] { return !gtk_widget_get_mapped(view->widget()); }));
+    runLoopFor(0.1);
+
+    int count = frames->count;
+    bool isComplete = false;
+    VORTransaction::begin();
+    VORTransaction::setAnimationDuration(0.3);
+    VORTransaction::setCompletionBlock([&] { isComplete = true; });
+    halfOf(view)->setPosition({0, -0.5, 0});
+    VORTransaction::commit();
+    EXPECT_TRUE(waitUntil([&] { return isComplete; }));
+    EXPECT_EQ(frames->count, count);
+    gtk_window_destroy(GTK_WINDOW(window));
+}
+
+// Refinement
+
+namespace {
+
+// Counts passes. Each waits until the main thread has shown the picture of the last one.
+struct Passes : FrameCounter {
+    void rendererWillRenderScene(
+        VORSceneRenderer& renderer, const HBRef<VORScene>& scene, double time) override
+    {
+        FrameCounter::rendererWillRenderScene(renderer, scene, time);
+        std::binary_semaphore isShown(0);
+        HBMainQueueAsync([&] { isShown.release(); });
+        isShown.acquire();
+    }
+};
+
+} // namespace
+
+// Turned by 20 degrees.
+static HBRef<VORScene> makeSlanted()
+{
+    auto scene = makeHalf();
+    scene->rootNode()->childNodeWithName("half"_hb)->setRotation({0, 0, 1, 0.35});
+    return scene;
+}
+
+static HBRef<HGImage> refinedPicture(const HBRef<VORScene>& scene)
+{
+    auto renderer = VORRenderer::offscreenRendererWithSize({64, 64});
+    renderer->setScene(scene);
+    renderer->setJitteringEnabled(true);
+    return renderer->copySnapshotWithSize({64, 64});
+}
+
+// The largest difference between a picture and another one over white.
+static int differenceOverWhite(const HBRef<HGImage>& picture, const HBRef<HGImage>& other)
+{
+    int largest = 0;
+    for (int64_t i = 0; i < 64 * 64 * 4; i++) {
+        int white = 255 - other->bytes()[i / 4 * 4 + 3];
+        largest = std::max(largest, std::abs(picture->bytes()[i] - other->bytes()[i] - white));
+    }
+    return largest;
+}
+
+TEST(VORDrawing, RefinesAPictureThatStandsStill)
+{
+    auto scene = makeSlanted();
+    auto view = VORView::view();
+    view->setPixelFormat(VORView::defaultPixelFormatWithSampleCount(0));
+    view->setScene(scene);
+    auto plainFrames = HBCreate<FrameCounter>();
+    view->setDelegate(plainFrames);
+    ViewWindow window(view);
+    ASSERT_TRUE(waitUntil([&] { return plainFrames->count > 0; }));
+    runLoopFor(0.3);
+    EXPECT_FALSE(view->isJitteringEnabled());
+
+    auto refined = refinedPicture(scene);
+    EXPECT_GT(differenceOverWhite(window.picture(), refined), 50);
+    auto passes = HBCreate<Passes>();
+    view->setDelegate(passes);
+    view->setJitteringEnabled(true);
+    ASSERT_TRUE(waitUntil([&] { return passes->count >= 1 + 81; }));
+    runLoopFor(0.1);
+    EXPECT_EQ(passes->count, 1 + 81);
+    EXPECT_LE(differenceOverWhite(window.picture(), refined), 2);
+
+    // A change in the middle begins anew.
+    view->setBackgroundColor(HGColorCreate(0, 0, 0));
+    ASSERT_TRUE(waitUntil([&] { return passes->count >= 82 + 1 + 40; }));
+    view->setBackgroundColor(HGColorCreate(1, 1, 1));
+    int before = passes->count;
+    ASSERT_TRUE(waitUntil([&] { return passes->count >= before + 1 + 81; }));
+    EXPECT_LE(passes->count, before + 2 + 81);
+    runLoopFor(0.1);
+    EXPECT_LE(differenceOverWhite(window.picture(), refined), 2);
+}

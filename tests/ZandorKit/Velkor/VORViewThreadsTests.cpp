@@ -1,0 +1,82 @@
+#include "Host/Graphics/HGColor.h"
+#include "ViewWindow.h"
+
+#include <random>
+#include <thread>
+
+// Two views of one scene in two windows, while other threads change what they show. Each round has
+// a new seed.
+TEST(VORViewThreads, CanChangeWhatIsShownMeanwhile)
+{
+    static constexpr double kSeconds = 3;
+    auto scene = makeHalf();
+    scene->setEndTime(1);
+    auto node = scene->rootNode()->childNodeWithName("half"_hb);
+    auto other = makeHalf();
+    HBRef<VORView> views[] = {VORView::view(), VORView::view()};
+    for (const auto& view : views) {
+        view->setScene(scene);
+        view->setAllowsCameraControl(true);
+        view->setJitteringEnabled(true);
+    }
+    ViewWindow first(views[0]), second(views[1]);
+
+    unsigned seed = std::random_device()();
+    SCOPED_TRACE(seed);
+    double end = HBClockNow() + kSeconds;
+    std::vector<std::thread> threads;
+    threads.emplace_back([&, random = std::minstd_rand(seed)]() mutable {
+        while (HBClockNow() < end) {
+            VORTransaction::begin();
+            VORTransaction::setAnimationDuration(random() % 2 ? 0.1 : 0);
+            node->setPosition({0, double(random() % 100) / 100, 0});
+            VORTransaction::commit();
+            std::this_thread::sleep_for(std::chrono::milliseconds(random() % 300));
+        }
+    });
+    threads.emplace_back([&, random = std::minstd_rand(seed + 1)]() mutable {
+        while (HBClockNow() < end) {
+            const auto& view = views[random() % 2];
+            view->hitTest({32, 48});
+            view->setBackgroundColor(HGColorCreateWithGray(double(random() % 2)));
+            view->setPlaying(random() % 2);
+            view->setCurrentTime(0.5);
+            VORTransaction::flush();
+            std::this_thread::sleep_for(std::chrono::milliseconds(random() % 300));
+        }
+    });
+    std::minstd_rand random(seed + 2);
+    while (HBClockNow() < end) {
+        const auto& view = views[random() % 2];
+        switch (random() % 5) {
+        case 0:
+            view->setScene(view->scene() == scene ? other : scene);
+            break;
+        case 1:
+            view->switchToNextCamera();
+            break;
+        case 2:
+            view->rotateOf(10);
+            break;
+        case 3:
+            gtk_window_set_default_size(
+                GTK_WINDOW(first.window), 32 + int(random() % 64), 32 + int(random() % 64));
+            break;
+        case 4:
+            view->drawRect();
+            break;
+        }
+        runLoopFor(double(random() % 100) / 1000);
+    }
+    for (std::thread& thread : threads)
+        thread.join();
+    for (const auto& view : views) {
+        view->pause();
+        view->setScene(nullptr);
+        view->setBackgroundColor(HGColorCreate(0, 0, 1));
+    }
+    EXPECT_TRUE(waitUntil([&] {
+        auto picture = second.picture();
+        return picture && *reinterpret_cast<const uint32_t*>(picture->bytes()) == 0xFF0000FF;
+    }));
+}
