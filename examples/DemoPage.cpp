@@ -1,10 +1,12 @@
-// Makes a page that shows a picture, how it was made, and a whole turn of what is in it:
+// Makes a page that shows a picture, how it was made, and a whole turn of what is in it. Where
+// there is a display, it opens the page, and the scene in a window:
 //
 //   example-DemoPage folder program.cpp [scene]
-#include "ZandorKit/Vorlane.h"
+#include "ZandorKit/Views.h"
 
 #include <filesystem>
 #include <future>
+#include <gtk/gtk.h>
 #include <numbers>
 
 static constexpr ZDRVector2 kSize{640, 360};
@@ -106,6 +108,21 @@ setInterval(() => { turn.src = pictures[Math.floor(performance.now() / 33) % pic
 </script>
 )";
 
+static void showWindow(const HBRef<VORScene>& scene)
+{
+    auto view = VORView::viewWithFrame({0, 0, 1280, 720});
+    view->setScene(scene);
+    view->setAutoenablesDefaultLighting(true);
+    view->setAllowsCameraControl(true);
+    view->setJitteringEnabled(true);
+    GtkWidget* window = gtk_window_new();
+    gtk_window_set_title(GTK_WINDOW(window), "Vorlane: drag to turn");
+    gtk_window_set_child(GTK_WINDOW(window), view->widget());
+    gtk_window_present(GTK_WINDOW(window));
+    while (g_list_model_get_n_items(gtk_window_get_toplevels()))
+        g_main_context_iteration(nullptr, true);
+}
+
 int main(int argumentCount, char** arguments)
 {
     if (argumentCount < 3)
@@ -147,4 +164,9 @@ int main(int argumentCount, char** arguments)
     auto page = kPage + escape(program) + script;
     HBFileWrite(folder + "/index.html", HBDataCreate(page.data(), int64_t(page.size())).get());
     HBPrint("The picture took %.2f s: %s/index.html\n", seconds, folder);
+    if (!gtk_init_check())
+        return 0;
+    std::string address(HBURLCreateWithFileSystemPath(folder + "/index.html")->text()->text());
+    g_app_info_launch_default_for_uri(address.c_str(), nullptr, nullptr);
+    showWindow(scene);
 }
