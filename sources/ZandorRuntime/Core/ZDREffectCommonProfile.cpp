@@ -628,14 +628,21 @@ uint64_t ZDREffectCommonProfileGetImagesCount(ZDREffectCommonProfile* profile)
 
 uint16_t ZDREffectCommonProfileGetHashCode(const ZDREffectCommonProfile* profile)
 {
-    bool doubleSided = profile->material && profile->material->doubleSided;
-    uint16_t switches = (profile->flags & kZDRCommonProfileAvoidsOverLighting) << 6
-        | (profile->flags
-              & (kZDRCommonProfileEnableNormals | kZDRCommonProfileNormalizeNormals
-                  | kZDRCommonProfileWriteDepthInShader | kZDRCommonProfileLinearDepth))
-            << 5;
-    return uint16_t(profile->lightingModel | profile->perPixelLit << 4 | doubleSided << 5 | switches
-        | (profile->transparencyMode & 0xF) << 11 | profile->lockAmbientWithDiffuse << 15);
+    constexpr uint16_t flags = kZDRCommonProfileEnableNormals | kZDRCommonProfileNormalizeNormals
+        | kZDRCommonProfileWriteDepthInShader | kZDRCommonProfileLinearDepth;
+    uint32_t code = uint32_t(profile->lightingModel)
+        | uint32_t(profile->flags & flags) << kZDRHashedProfileFlagsShift
+        | uint32_t(profile->transparencyMode & kZDRHashedProfileTransparencyMode)
+            << kZDRHashedProfileTransparencyModeShift;
+    if (profile->perPixelLit)
+        code |= kZDRHashedProfileIsLitPerPixel;
+    if (profile->material && profile->material->doubleSided)
+        code |= kZDRHashedProfileIsDoubleSided;
+    if (profile->flags & kZDRCommonProfileAvoidsOverLighting)
+        code |= kZDRHashedProfileAvoidsOverLighting;
+    if (profile->lockAmbientWithDiffuse)
+        code |= kZDRHashedProfileLocksAmbient;
+    return uint16_t(code);
 }
 
 uint32_t ZDREffectCommonProfileGetEffectPropertyHashCode(

@@ -145,8 +145,19 @@ bool ZDREffectCommonProfileContainsContentForEffectProperty(
     const ZDREffectCommonProfile* profile, int32_t property);
 uint64_t ZDREffectCommonProfileGetImagesCount(ZDREffectCommonProfile* profile);
 
+// What selects the profile's variant of a shader:
 //   | lock ambient 1 | transparency mode 4 | linear depth 1 | depth in shader 1 | normalize 1 |
 //   | normals 1 | avoids over-lighting 1 | double-sided material 1 | per pixel 1 | model 4 |
+enum ZDRHashedProfile : uint16_t {
+    kZDRHashedProfileModel = 0xF,
+    kZDRHashedProfileIsLitPerPixel = 0x10,
+    kZDRHashedProfileIsDoubleSided = 0x20,
+    kZDRHashedProfileAvoidsOverLighting = 0x40,
+    kZDRHashedProfileFlagsShift = 5, // the four of ZDREffectCommonProfileFlag
+    kZDRHashedProfileTransparencyModeShift = 11,
+    kZDRHashedProfileTransparencyMode = 0xF, // when shifted
+    kZDRHashedProfileLocksAmbient = 0x8000,
+};
 uint16_t ZDREffectCommonProfileGetHashCode(const ZDREffectCommonProfile* profile);
 // That of the slot; 16 for a float of 0 that switches its effect off.
 uint32_t ZDREffectCommonProfileGetEffectPropertyHashCode(

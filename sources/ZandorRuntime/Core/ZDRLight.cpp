@@ -411,18 +411,20 @@ uint32_t ZDRLightGetProgramHashCode(const ZDRLight* light)
     const float* attenuation = light->attenuation;
     float start = attenuation[kZDRLightAttenuationStart],
           end = attenuation[kZDRLightAttenuationEnd];
-    uint32_t code = uint32_t(light->type) & 3;
+    uint32_t code = uint32_t(light->type) & kZDRHashedLightType;
     bool hasPlace = light->type == kZDRLightTypeOmni || light->type == kZDRLightTypeSpot;
     if (hasPlace && (start > 0 || end > 0))
-        code |= falloffKind(attenuation[kZDRLightAttenuationFalloffExponent], start, end) << 2;
+        code |= falloffKind(attenuation[kZDRLightAttenuationFalloffExponent], start, end)
+            << kZDRHashedLightAttenuationShift;
     if (light->type == kZDRLightTypeSpot)
         code |= falloffKind(attenuation[kZDRLightSpotFalloffExponent],
                     attenuation[kZDRLightSpotInnerAngle], attenuation[kZDRLightSpotOuterAngle])
-            << 4;
+            << kZDRHashedLightSpotShift;
     if (ZDRColor4IsBlack(light->color, true))
-        code |= 1 << 6;
+        code |= kZDRHashedLightIsBlack;
     if (light->gobo)
-        code |= 1 << 7 | ZDREffectSlotGetHashCode(light->gobo) << 8;
+        code |= kZDRHashedLightHasGobo
+            | ZDREffectSlotGetHashCode(light->gobo) << kZDRHashedLightGoboShift;
     return code;
 }
 

@@ -89,6 +89,15 @@ void ZDRLightSetFresnelDirection(ZDRLight* light, const ZDRVector3& direction);
 // What selects the light's variant of a shader:
 //   | hash of the gobo 24 | gobo 1 | black 1 | spot 2 | attenuation 2 | type 2 |
 // Spot and attenuation: 0 none, 1 constant, 2 linear, 3 with an exponent.
+enum ZDRHashedLight : uint32_t {
+    kZDRHashedLightType = 0x3,
+    kZDRHashedLightAttenuationShift = 2,
+    kZDRHashedLightSpotShift = 4,
+    kZDRHashedLightFalloff = 0x3, // either of the two, when shifted
+    kZDRHashedLightIsBlack = 0x40,
+    kZDRHashedLightHasGobo = 0x80,
+    kZDRHashedLightGoboShift = 8,
+};
 uint32_t ZDRLightGetProgramHashCode(const ZDRLight* light);
 
 // Three numbers (a, b, e) for the shader: a point at an angle to the spot's axis gets

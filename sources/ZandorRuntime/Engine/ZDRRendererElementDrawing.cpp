@@ -17,6 +17,7 @@
 #include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
 #include "ZandorRuntime/Engine/ZDRRendererElementStateInternal.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
+#include "ZandorRuntime/FX/ZDRUniform.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 
 #include <algorithm>
@@ -25,31 +26,6 @@
 #include <numbers>
 
 using State = ZDRRendererElementState;
-
-// The fixed numbers of uniforms.
-enum : int64_t {
-    kTime = 0,
-    kModel = 1,
-    kInverseModel = 2,
-    kModelView = 3,
-    kInverseModelView = 4,
-    kNormal = 5,
-    kModelViewProjection = 6,
-    kInverseModelViewProjection = 7,
-    kBoundingBox = 9,
-    kWorldBoundingBox = 10,
-    kView = 11,
-    kInverseView = 12,
-    kProjection = 13,
-    kInverseProjection = 14,
-    kViewToCubeWorld = 15,
-    kCameraPosition = 16,
-    kLightmap = 129,
-    kAmbientLight = 135,
-    kJointMatrices = 136,
-    kZRange = 137,
-    kOrientationPreserved = 138,
-};
 
 namespace {
 
@@ -79,16 +55,16 @@ private:
     void fireDelegate(bool binds);
     void bindModifiers(bool binds);
 
-    int32_t at(int64_t index) const
+    int32_t at(ZDRUniform index) const
     {
         return ZDRFXGLSLProgramObjectGetUniformLocation(state->programObject, index);
     }
-    void send(int64_t index, const ZDRMatrix4x4& matrix) const
+    void send(ZDRUniform index, const ZDRMatrix4x4& matrix) const
     {
         ZDRRendererContextSetMatrix4x4UniformAtLocation(renderer, at(index), &matrix, 1);
     }
-    void sendInverse(int64_t index, const ZDRMatrix4x4& matrix) const;
-    void send(int64_t index, float value) const
+    void sendInverse(ZDRUniform index, const ZDRMatrix4x4& matrix) const;
+    void send(ZDRUniform index, float value) const
     {
         ZDRRendererContextSetFloatUniformAtLocation(renderer, at(index), &value, 1);
     }
@@ -208,7 +184,7 @@ bool Drawing::runModifierProxies()
 
 // What holds for all elements with one program
 
-void Drawing::sendInverse(int64_t index, const ZDRMatrix4x4& matrix) const
+void Drawing::sendInverse(ZDRUniform index, const ZDRMatrix4x4& matrix) const
 {
     if (at(index) == -1)
         return;
@@ -239,7 +215,8 @@ void Drawing::sendLights()
         ZDRRendererContextSetLight(
             renderer, light, matrix, isSpot ? &inverse : nullptr, i, state->resourceManager);
     }
-    ZDRRendererContextSetVector4UniformAtLocation(renderer, at(kAmbientLight), &ambient, 1);
+    ZDRRendererContextSetVector4UniformAtLocation(
+        renderer, at(kZDRUniformAmbientLight), &ambient, 1);
 }
 
 // Environment maps stand upright in a world whose y axis points up.
@@ -266,22 +243,23 @@ void Drawing::sendFrame()
 {
     const ZDREngineContext* context = state->engineContext;
     if (context->zFar != context->zNear)
-        send(kZRange, float(1 / (context->zFar - context->zNear)));
+        send(kZDRUniformZRange, float(1 / (context->zFar - context->zNear)));
     double now = context->systemTime;
-    send(kTime, float(now - ZDRRendererElementStateGetFirstTime(now)));
-    send(kProjection, state->projection);
-    sendInverse(kInverseProjection, state->projection);
-    send(kView, state->view);
-    if (at(kCameraPosition) == -1 && at(kInverseView) == -1 && at(kViewToCubeWorld) == -1)
+    send(kZDRUniformTime, float(now - ZDRRendererElementStateGetFirstTime(now)));
+    send(kZDRUniformProjection, state->projection);
+    sendInverse(kZDRUniformInverseProjection, state->projection);
+    send(kZDRUniformView, state->view);
+    if (at(kZDRUniformCameraPosition) == -1 && at(kZDRUniformInverseView) == -1
+        && at(kZDRUniformViewToCubeWorld) == -1)
         return;
     ZDRMatrix4x4 inverseView = kZDRMatrix4x4Identity, viewToCubeWorld;
     ZDRMatrix4x4Invert(state->view, &inverseView);
     ZDRVector3 eye;
     ZDRMatrix4x4GetTranslation(inverseView, &eye);
-    ZDRRendererContextSetVector3UniformAtLocation(renderer, at(kCameraPosition), &eye, 1);
-    send(kInverseView, inverseView);
+    ZDRRendererContextSetVector3UniformAtLocation(renderer, at(kZDRUniformCameraPosition), &eye, 1);
+    send(kZDRUniformInverseView, inverseView);
     ZDRMatrix4x4Mult(inverseView, worldToCubeWorld(context->scene), &viewToCubeWorld);
-    send(kViewToCubeWorld, viewToCubeWorld);
+    send(kZDRUniformViewToCubeWorld, viewToCubeWorld);
 }
 
 void Drawing::bindProgramObject()
@@ -380,7 +358,8 @@ void Drawing::prepareMesh()
     int64_t count = 0;
     const float* rows = ZDRSkinnerGetJointMatricesForElement(skinner, element->meshElement, &count);
     if (count)
-        ZDRRendererContextSetVector4UniformAtLocation(renderer, at(kJointMatrices), rows, count);
+        ZDRRendererContextSetVector4UniformAtLocation(
+            renderer, at(kZDRUniformJointMatrices), rows, count);
 }
 
 // Sends a switch that differs from what was sent last.
@@ -425,12 +404,12 @@ static void sendBox(int32_t location, const ZDRAABB& box)
 void Drawing::sendBoundingBox()
 {
     ZDRAABB box, worldBox;
-    if ((at(kBoundingBox) == -1 && at(kWorldBoundingBox) == -1)
+    if ((at(kZDRUniformBoundingBox) == -1 && at(kZDRUniformWorldBoundingBox) == -1)
         || !ZDRNodeGetBoundingBox(node, false, &box))
         return;
-    sendBox(at(kBoundingBox), box);
+    sendBox(at(kZDRUniformBoundingBox), box);
     ZDRAABBXFormMatrix4x4(box, ZDRNodeGetWorldMatrix(node), &worldBox);
-    sendBox(at(kWorldBoundingBox), worldBox);
+    sendBox(at(kZDRUniformWorldBoundingBox), worldBox);
 }
 
 // Most programs use the last two of the matrices only.
@@ -439,22 +418,23 @@ void Drawing::sendMatrices()
     const ZDRMatrix4x4& model = ZDRNodeGetWorldMatrix(node);
     ZDRMatrix4x4 &modelView = state->modelView, &product = state->product;
     ZDRMatrix4x4Mult(model, state->view, &modelView);
-    if (at(kModelViewProjection) != -1 || at(kInverseModelViewProjection) != -1) {
+    if (at(kZDRUniformModelViewProjection) != -1
+        || at(kZDRUniformInverseModelViewProjection) != -1) {
         ZDRMatrix4x4Mult(modelView, state->projection, &product);
-        send(kModelViewProjection, product);
-        sendInverse(kInverseModelViewProjection, product);
+        send(kZDRUniformModelViewProjection, product);
+        sendInverse(kZDRUniformInverseModelViewProjection, product);
     }
-    if (at(kNormal) != -1) {
+    if (at(kZDRUniformNormalTransform) != -1) {
         product = kZDRMatrix4x4Identity;
         ZDRMatrix4x4ComputeNormalMatrix(modelView, &product);
-        send(kNormal, product);
+        send(kZDRUniformNormalTransform, product);
     }
-    send(kModel, model);
-    sendInverse(kInverseModel, model);
-    send(kModelView, modelView);
-    sendInverse(kInverseModelView, modelView);
-    if (at(kOrientationPreserved) != -1)
-        send(kOrientationPreserved, ZDROrientationOfPlace(model));
+    send(kZDRUniformModel, model);
+    sendInverse(kZDRUniformInverseModel, model);
+    send(kZDRUniformModelView, modelView);
+    sendInverse(kZDRUniformInverseModelView, modelView);
+    if (at(kZDRUniformOrientationPreserved) != -1)
+        send(kZDRUniformOrientationPreserved, ZDROrientationOfPlace(model));
     sendBoundingBox();
 }
 
@@ -478,9 +458,9 @@ bool Drawing::bindLightmap()
     int32_t unit = state->textures.usedCount++;
     state->textures.entries[unit] = {kZDREffectPropertyFilter, texture, unit, sampler};
     ZDRFXGLSLProgramObject* object = state->programObject;
-    if (ZDRFXGLSLProgramObjectGetUniformValueAtIndex(object, kLightmap) != unit) {
-        ZDRRendererContextSetIntUniformAtLocation(renderer, at(kLightmap), unit);
-        ZDRFXGLSLProgramObjectSetUniformValueAtIndex(object, kLightmap, unit);
+    if (ZDRFXGLSLProgramObjectGetUniformValueAtIndex(object, kZDRUniformLightmap) != unit) {
+        ZDRRendererContextSetIntUniformAtLocation(renderer, at(kZDRUniformLightmap), unit);
+        ZDRFXGLSLProgramObjectSetUniformValueAtIndex(object, kZDRUniformLightmap, unit);
     }
     ZDRRendererContextBindTexture(renderer, texture, sampler, nullptr, unit);
     return true;

@@ -1,31 +1,33 @@
 #include "ZandorRuntime/FX/ZDRShaderStandardUniforms.h"
 
 #include "Host/Base/HBNumber.h"
+#include "ZandorRuntime/FX/ZDRUniform.h"
 
 static ZDRShaderStandardUniforms makeStandardUniforms()
 {
     struct Row {
         HBString* name;
         HBString* typeName;
-        int32_t index;
+        ZDRUniform index;
     };
     constexpr Row rows[] = {
-        {"u_time"_hb, "float"_hb, 0},
-        {"u_modelTransform"_hb, "mat4"_hb, 1},
-        {"u_inverseModelTransform"_hb, "mat4"_hb, 2},
-        {"u_modelViewTransform"_hb, "mat4"_hb, 3},
-        {"u_inverseModelViewTransform"_hb, "mat4"_hb, 4},
-        {"u_normalTransform"_hb, "mat4"_hb, 5},
-        {"u_modelViewProjectionTransform"_hb, "mat4"_hb, 6},
-        {"u_inverseModelViewProjectionTransform"_hb, "mat4"_hb, 7},
-        {"u_boundingBox"_hb, "mat3x2"_hb, 9},
-        {"u_worldBoundingBox"_hb, "mat3x2"_hb, 10},
-        {"u_viewTransform"_hb, "mat4"_hb, 11},
-        {"u_inverseViewTransform"_hb, "mat4"_hb, 12},
-        {"u_projectionTransform"_hb, "mat4"_hb, 13},
-        {"u_inverseProjectionTransform"_hb, "mat4"_hb, 14},
-        {"u_viewToCubeWorld"_hb, "mat4"_hb, 15},
-        {"u_cameraPosition"_hb, "vec3"_hb, 16},
+        {"u_time"_hb, "float"_hb, kZDRUniformTime},
+        {"u_modelTransform"_hb, "mat4"_hb, kZDRUniformModel},
+        {"u_inverseModelTransform"_hb, "mat4"_hb, kZDRUniformInverseModel},
+        {"u_modelViewTransform"_hb, "mat4"_hb, kZDRUniformModelView},
+        {"u_inverseModelViewTransform"_hb, "mat4"_hb, kZDRUniformInverseModelView},
+        {"u_normalTransform"_hb, "mat4"_hb, kZDRUniformNormalTransform},
+        {"u_modelViewProjectionTransform"_hb, "mat4"_hb, kZDRUniformModelViewProjection},
+        {"u_inverseModelViewProjectionTransform"_hb, "mat4"_hb,
+            kZDRUniformInverseModelViewProjection},
+        {"u_boundingBox"_hb, "mat3x2"_hb, kZDRUniformBoundingBox},
+        {"u_worldBoundingBox"_hb, "mat3x2"_hb, kZDRUniformWorldBoundingBox},
+        {"u_viewTransform"_hb, "mat4"_hb, kZDRUniformView},
+        {"u_inverseViewTransform"_hb, "mat4"_hb, kZDRUniformInverseView},
+        {"u_projectionTransform"_hb, "mat4"_hb, kZDRUniformProjection},
+        {"u_inverseProjectionTransform"_hb, "mat4"_hb, kZDRUniformInverseProjection},
+        {"u_viewToCubeWorld"_hb, "mat4"_hb, kZDRUniformViewToCubeWorld},
+        {"u_cameraPosition"_hb, "vec3"_hb, kZDRUniformCameraPosition},
     };
     ZDRShaderStandardUniforms uniforms;
     for (const Row& row : rows)

@@ -1,3 +1,6 @@
+// Adaptive predicates: plain arithmetic answers where rounding can't change the sign, else
+// floating-point expansions do.
+
 #include "ZandorRuntime/Math/ZDRExactSign.h"
 
 #include <algorithm>

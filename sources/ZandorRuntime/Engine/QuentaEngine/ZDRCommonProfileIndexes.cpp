@@ -3,6 +3,7 @@
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
 #include "ZandorRuntime/FX/ZDRShaderStandardUniforms.h"
+#include "ZandorRuntime/FX/ZDRUniform.h"
 
 struct FixedIndex {
     std::string_view name;
@@ -28,54 +29,54 @@ static constexpr FixedIndex kAttributes[] = {
 };
 
 static constexpr FixedIndex kUniforms[] = {
-    {"u_nodeOpacity", 8},
-    {"u_materialShininess", 98},
-    {"u_diffuseColor", 99},
-    {"u_diffuseIntensity", 100},
-    {"u_diffuseTexture", 101},
-    {"u_diffuseTextureMatrix", 102},
-    {"u_ambientColor", 103},
-    {"u_ambientIntensity", 104},
-    {"u_ambientTexture", 105},
-    {"u_ambientTextureMatrix", 106},
-    {"u_specularColor", 107},
-    {"u_specularIntensity", 108},
-    {"u_specularTexture", 109},
-    {"u_specularTextureMatrix", 110},
-    {"u_emissionColor", 111},
-    {"u_emissionIntensity", 112},
-    {"u_emissionTexture", 113},
-    {"u_emissionTextureMatrix", 114},
-    {"u_multiplyColor", 115},
-    {"u_multiplyIntensity", 116},
-    {"u_multiplyTexture", 117},
-    {"u_multiplyTextureMatrix", 118},
-    {"u_transparency", 119},
-    {"u_transparentColor", 120},
-    {"u_transparentIntensity", 121},
-    {"u_transparentTexture", 122},
-    {"u_transparentTextureMatrix", 123},
-    {"u_normalTexture", 124},
-    {"u_normalIntensity", 125},
-    {"u_normalTextureMatrix", 126},
-    {"u_shininessTexture", 127},
-    {"u_shininessTextureMatrix", 128},
-    {"u_lightmapTexture", 129},
-    {"u_reflectiveColor", 130},
-    {"u_reflectiveIntensity", 131},
-    {"u_reflectiveTexture", 132},
-    {"u_reflectiveTextureMatrix", 133},
-    {"u_fresnel", 134},
-    {"u_ambientLightColor", 135},
-    {"u_skinningJointMatrices", 136},
-    {"u_zRange", 137},
-    {"u_orientationPreserved", 138},
+    {"u_nodeOpacity", kZDRUniformNodeOpacity},
+    {"u_materialShininess", kZDRUniformShininess},
+    {"u_diffuseColor", kZDRUniformDiffuseColor},
+    {"u_diffuseIntensity", kZDRUniformDiffuseIntensity},
+    {"u_diffuseTexture", kZDRUniformDiffuseTexture},
+    {"u_diffuseTextureMatrix", kZDRUniformDiffuseTextureMatrix},
+    {"u_ambientColor", kZDRUniformAmbientColor},
+    {"u_ambientIntensity", kZDRUniformAmbientIntensity},
+    {"u_ambientTexture", kZDRUniformAmbientTexture},
+    {"u_ambientTextureMatrix", kZDRUniformAmbientTextureMatrix},
+    {"u_specularColor", kZDRUniformSpecularColor},
+    {"u_specularIntensity", kZDRUniformSpecularIntensity},
+    {"u_specularTexture", kZDRUniformSpecularTexture},
+    {"u_specularTextureMatrix", kZDRUniformSpecularTextureMatrix},
+    {"u_emissionColor", kZDRUniformEmissionColor},
+    {"u_emissionIntensity", kZDRUniformEmissionIntensity},
+    {"u_emissionTexture", kZDRUniformEmissionTexture},
+    {"u_emissionTextureMatrix", kZDRUniformEmissionTextureMatrix},
+    {"u_multiplyColor", kZDRUniformMultiplyColor},
+    {"u_multiplyIntensity", kZDRUniformMultiplyIntensity},
+    {"u_multiplyTexture", kZDRUniformMultiplyTexture},
+    {"u_multiplyTextureMatrix", kZDRUniformMultiplyTextureMatrix},
+    {"u_transparency", kZDRUniformTransparency},
+    {"u_transparentColor", kZDRUniformTransparentColor},
+    {"u_transparentIntensity", kZDRUniformTransparentIntensity},
+    {"u_transparentTexture", kZDRUniformTransparentTexture},
+    {"u_transparentTextureMatrix", kZDRUniformTransparentTextureMatrix},
+    {"u_normalTexture", kZDRUniformNormalTexture},
+    {"u_normalIntensity", kZDRUniformNormalIntensity},
+    {"u_normalTextureMatrix", kZDRUniformNormalTextureMatrix},
+    {"u_shininessTexture", kZDRUniformShininessTexture},
+    {"u_shininessTextureMatrix", kZDRUniformShininessTextureMatrix},
+    {"u_lightmapTexture", kZDRUniformLightmap},
+    {"u_reflectiveColor", kZDRUniformReflectiveColor},
+    {"u_reflectiveIntensity", kZDRUniformReflectiveIntensity},
+    {"u_reflectiveTexture", kZDRUniformReflectiveTexture},
+    {"u_reflectiveTextureMatrix", kZDRUniformReflectiveTextureMatrix},
+    {"u_fresnel", kZDRUniformFresnel},
+    {"u_ambientLightColor", kZDRUniformAmbientLight},
+    {"u_skinningJointMatrices", kZDRUniformJointMatrices},
+    {"u_zRange", kZDRUniformZRange},
+    {"u_orientationPreserved", kZDRUniformOrientationPreserved},
 };
 
-// Those of a light follow its name, and its number is the first of ten.
+// Those of a light follow its name.
 static constexpr std::string_view kLightUniforms[] = {".type", ".properties", ".color", ".position",
     ".direction", ".fresnelExponent", "Gobo", "GoboMatrix", ".fresnelBias", ".fresnelDirection"};
-static constexpr int32_t kFirstLightUniform = 17;
+static_assert(std::size(kLightUniforms) == kZDRLightUniformCount);
 
 static void add(HBMutableDictionary* indexes, std::string_view name, int32_t index)
 {
@@ -96,7 +97,7 @@ static HBDictionary* makeUniformIndexes()
     ZDRShaderFeedStandardUniformsToIndex(indexes);
     for (auto [name, index] : kUniforms)
         add(indexes, name, index);
-    for (int32_t light = 0, index = kFirstLightUniform; light < kZDRHashedLightCount; light++) {
+    for (int32_t light = 0, index = kZDRUniformFirstLight; light < kZDRHashedLightCount; light++) {
         for (std::string_view name : kLightUniforms)
             add(indexes, "u_light" + std::to_string(light) + std::string(name), index++);
     }

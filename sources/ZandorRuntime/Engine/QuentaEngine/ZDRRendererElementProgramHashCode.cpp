@@ -147,7 +147,8 @@ Builder::Builder(ZDRNode* node, ZDRMesh* mesh, const ZDREffectCommonProfileBindI
     const ZDREntity* geometry = node ? ZDRNodeGetGeometry(node) : nullptr;
     addModifiers(0, material);
     addModifiers(1, geometry);
-    key.commonProfile = uint16_t(ZDREffectCommonProfileGetHashCode(profile) | isDoubleSided << 5);
+    key.commonProfile = uint16_t(ZDREffectCommonProfileGetHashCode(profile)
+        | (isDoubleSided ? kZDRHashedProfileIsDoubleSided : 0));
     lightingEnabled &= profile->lightingModel != kZDRLightingModelNone;
     key.lightsCount =
         lights ? uint8_t(std::min<int64_t>(lights->count(), kZDRHashedLightCount)) : 0;
@@ -540,7 +541,8 @@ bool ZDRRendererElementProgramHashCodeGetEffectPropertyIsEnabled(
 int32_t ZDRRendererElementProgramHashCodeGetEffectPropertyTextureType(
     const HashCode* code, int32_t property)
 {
-    return code->key.properties[property] >> kZDRHashedPropertyTextureTypeShift & 0xF;
+    return code->key.properties[property] >> kZDRHashedPropertyTextureTypeShift
+        & kZDRHashedPropertyTextureType;
 }
 
 int32_t ZDRRendererElementProgramHashCodeGetUVSetsCount(const HashCode* code)

@@ -29,11 +29,13 @@ enum ZDRHashedProperty : uint32_t {
     kZDRHashedPropertyIsZero = 0x10,  // the number, or there is no slot
     kZDRHashedPropertyTextureHasAlpha = 0x20,
     kZDRHashedPropertyTextureTypeShift = 6,
+    kZDRHashedPropertyTextureType = 0xF, // when shifted
     kZDRHashedPropertyIsPremultiplied = 0x400,
     kZDRHashedPropertyIsEnabled = 0x800,
     kZDRHashedPropertyHasTransform = 0x1000,
     kZDRHashedPropertyHasIntensity = 0x2000,
     kZDRHashedPropertyUVSetShift = 14,
+    kZDRHashedPropertyUVSet = 0xF, // when shifted
 };
 
 // | no faces 1 | no normals 1 | edge antialiasing 1 | vertex colours 1 | lightmap 1 |

@@ -209,13 +209,14 @@ Maker::Maker(ZDRRendererContextProfile profile, const HashCode* code)
                 defines->setAll(modifier->defines);
         }
     }
-    model = code->key.commonProfile & 0xF;
+    model = code->key.commonProfile & kZDRHashedProfileModel;
     isLit = code->key.flags & kZDRHashedLightingEnabled && model != kZDRLightingModelConstant
         && model != kZDRLightingModelNone;
     // The vertex stage knows neither the side that is seen, nor the face, nor the normal map, nor
     // what a property is there.
-    isLitPerPixel = code->key.commonProfile & 0x30 || code->key.node & kZDRHashedNodeLacksNormals
-        || hasTexture(kZDREffectPropertyNormal)
+    isLitPerPixel = (code->key.commonProfile
+                        & (kZDRHashedProfileIsLitPerPixel | kZDRHashedProfileIsDoubleSided))
+        || code->key.node & kZDRHashedNodeLacksNormals || hasTexture(kZDREffectPropertyNormal)
         || std::any_of(
             std::begin(kProperties), std::end(kProperties), [this](const PropertyNames& names) {
                 return names.use != "USE_NORMAL"_hb && lightingModifiers.define(names.use);
@@ -229,7 +230,9 @@ Maker::Maker(ZDRRendererContextProfile profile, const HashCode* code)
 
 void Maker::chooseTransparency()
 {
-    isRGBZero = (code->key.commonProfile >> 11 & 0xF) == kZDRTransparencyModeRGBZero;
+    isRGBZero = (code->key.commonProfile >> kZDRHashedProfileTransparencyModeShift
+                    & kZDRHashedProfileTransparencyMode)
+        == kZDRTransparencyModeRGBZero;
     uint32_t diffuse = property(kZDREffectPropertyDiffuse);
     diffuseHasAlpha = hasTexture(kZDREffectPropertyDiffuse)
         ? diffuse & kZDRHashedPropertyTextureHasAlpha
@@ -274,7 +277,7 @@ void Maker::addLights()
     lightDeclarations += resource("VORShaderLightDecl.glsl"_hb);
     bool isDeclared[4] = {};
     for (int32_t i = 0; i < code->key.lightsCount; i++) {
-        int32_t type = code->key.lights[i] & 3;
+        int32_t type = code->key.lights[i] & kZDRHashedLightType;
         if (!std::exchange(isDeclared[type], true))
             lightDeclarations += kLightStructs[type];
         if (type == kZDRLightTypeAmbient)
@@ -283,7 +286,7 @@ void Maker::addLights()
             addLight(i);
     }
     add("USE_LIGHTING"_hb);
-    if (code->key.commonProfile & 0x40)
+    if (code->key.commonProfile & kZDRHashedProfileAvoidsOverLighting)
         add("AVOID_OVERLIGHTING"_hb);
     if (!isLitPerPixel) {
         add("USE_NORMAL"_hb, kVertexStage);
@@ -334,11 +337,12 @@ static void appendLightValues(
 
 void Maker::addLight(int32_t index)
 {
-    // | gobo 1 | black 1 | spot attenuation 2 | attenuation 2 | type 2 |
     uint8_t bits = code->key.lights[index];
-    int32_t type = bits & 3, attenuation = bits >> 2 & 3, spotAttenuation = bits >> 4 & 3;
+    int32_t type = bits & kZDRHashedLightType,
+            attenuation = bits >> kZDRHashedLightAttenuationShift & kZDRHashedLightFalloff,
+            spotAttenuation = bits >> kZDRHashedLightSpotShift & kZDRHashedLightFalloff;
     bool isSpot = type == kZDRLightTypeSpot;
-    bool hasGobo = isSpot && bits & 0x80;
+    bool hasGobo = isSpot && bits & kZDRHashedLightHasGobo;
     std::string name = "u_light" + std::to_string(index);
 
     lightDeclarations.append("uniform ").append(kLightStructNames[type]);
@@ -399,7 +403,8 @@ void Maker::addProperty(int32_t index, bool isWanted)
     if (isWanted && isEnabled(index)) {
         add(names.use);
         if (bits & kZDRHashedPropertyHasTexture) {
-            uint32_t type = bits >> kZDRHashedPropertyTextureTypeShift & 0xF;
+            uint32_t type =
+                bits >> kZDRHashedPropertyTextureTypeShift & kZDRHashedPropertyTextureType;
             add(type == kZDRTextureTypeCube ? names.cubemap : names.map);
             add(names.texcoord);
             if (bits & kZDRHashedPropertyHasIntensity)
@@ -411,12 +416,12 @@ void Maker::addProperty(int32_t index, bool isWanted)
     if (index != kZDREffectPropertyNormal && has(names.use))
         surface.append("    vec4 ").append(names.word).append(";\n");
     if (has(names.texcoord))
-        addTexcoord(names.word, bits >> kZDRHashedPropertyUVSetShift & 0xF);
+        addTexcoord(names.word, bits >> kZDRHashedPropertyUVSetShift & kZDRHashedPropertyUVSet);
 }
 
 void Maker::addProperties()
 {
-    bool locksAmbient = code->key.commonProfile & 0x8000;
+    bool locksAmbient = code->key.commonProfile & kZDRHashedProfileLocksAmbient;
     surface = resource("VORShaderSurfaceDecl.glsl"_hb);
     addProperty(kZDREffectPropertyAmbient, has("USE_AMBIENT_LIGHTING"_hb) && !locksAmbient);
     addProperty(kZDREffectPropertyDiffuse, true);
@@ -573,9 +578,9 @@ HBRef<HBString> Maker::makeFragmentText()
     stage.splice(surfaceModifiers, "__DoSurfaceModifier__");
     stage.splice(fragmentModifiers, "__DoFragmentModifier__");
 
-    if (code->key.commonProfile & 0x8000)
+    if (code->key.commonProfile & kZDRHashedProfileLocksAmbient)
         stage.add("LOCK_AMBIENT_WITH_DIFFUSE"_hb);
-    if (code->key.commonProfile & 0x20)
+    if (code->key.commonProfile & kZDRHashedProfileIsDoubleSided)
         stage.add("USE_DOUBLE_SIDED"_hb);
     if (isRGBZero)
         stage.add("USE_TRANSPARENCY_RGBZERO"_hb);

@@ -8,7 +8,8 @@
 extern HBClass kZDRRectanglePackerContextClass;
 
 // Hands out rectangles of a texture, so that many small images share it. Each one splits a free
-// rectangle into itself and two leftovers; they merge again when all three are free.
+// rectangle into itself and two leftovers; they merge again when all three are free. This is known
+// as guillotine packing.
 struct ZDRRectanglePacker : HBObject {
     static constexpr HBClass& kClass = kZDRRectanglePackerContextClass;
 

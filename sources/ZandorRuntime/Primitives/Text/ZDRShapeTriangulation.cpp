@@ -1,3 +1,5 @@
+// An incremental constrained Delaunay triangulation.
+
 #include "ZandorRuntime/Primitives/Text/ZDRShapeTriangulationInternal.h"
 
 #include "ZandorRuntime/Math/ZDRExactSign.h"

@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
 #include "ZandorRuntime/Engine/ZDRRendererElementState.h"
+#include "ZandorRuntime/FX/ZDRUniform.h"
 
 #include <algorithm>
 #include <cmath>
@@ -13,24 +14,28 @@
 
 using Table = ZDRTextureUnitTable;
 
-// The fixed numbers of the uniforms that a property has; -1 for none.
+// The uniforms that a property has; -1 for none.
 struct PropertyUniforms {
     int16_t color, intensity, texture, matrix;
 };
 static constexpr PropertyUniforms kPropertyUniforms[] = {
-    {111, 112, 113, 114}, // emission
-    {103, 104, 105, 106}, // ambient
-    {99, 100, 101, 102},  // diffuse
-    {107, 108, 109, 110}, // specular
-    {130, 131, 132, 133}, // reflective
-    {120, 121, 122, 123}, // transparent
-    {115, 116, 117, 118}, // filter
-    {-1, 125, 124, 126},  // normal
+    {kZDRUniformEmissionColor, kZDRUniformEmissionIntensity, kZDRUniformEmissionTexture,
+        kZDRUniformEmissionTextureMatrix},
+    {kZDRUniformAmbientColor, kZDRUniformAmbientIntensity, kZDRUniformAmbientTexture,
+        kZDRUniformAmbientTextureMatrix},
+    {kZDRUniformDiffuseColor, kZDRUniformDiffuseIntensity, kZDRUniformDiffuseTexture,
+        kZDRUniformDiffuseTextureMatrix},
+    {kZDRUniformSpecularColor, kZDRUniformSpecularIntensity, kZDRUniformSpecularTexture,
+        kZDRUniformSpecularTextureMatrix},
+    {kZDRUniformReflectiveColor, kZDRUniformReflectiveIntensity, kZDRUniformReflectiveTexture,
+        kZDRUniformReflectiveTextureMatrix},
+    {kZDRUniformTransparentColor, kZDRUniformTransparentIntensity, kZDRUniformTransparentTexture,
+        kZDRUniformTransparentTextureMatrix},
+    {kZDRUniformMultiplyColor, kZDRUniformMultiplyIntensity, kZDRUniformMultiplyTexture,
+        kZDRUniformMultiplyTextureMatrix},
+    {-1, kZDRUniformNormalIntensity, kZDRUniformNormalTexture, kZDRUniformNormalTextureMatrix},
 };
 static_assert(std::size(kPropertyUniforms) == kZDREffectSlotCount);
-
-static constexpr int64_t kNodeOpacity = 8, kShininess = 98, kTransparency = 119, kFresnel = 134;
-static constexpr int64_t kFirstLight = 17, kUniformsPerLight = 10;
 
 // Above what a material and its modifiers take, below what samplers of other kinds start with.
 static constexpr int32_t kFirstGoboUnit = 17;
@@ -143,10 +148,10 @@ static bool setUpProperty(const Uniforms& uniforms, ZDRResourceManager* manager,
 
 static void setUpNumbers(const Uniforms& uniforms, const ZDREffectCommonProfile* profile)
 {
-    uniforms.setFloats(kShininess, {128 * std::min(profile->shininess, 1.0f)});
+    uniforms.setFloats(kZDRUniformShininess, {128 * std::min(profile->shininess, 1.0f)});
     float n = profile->indexOfRefraction;
     float r = (1 - n) / (1 + n) * ((1 - n) / (1 + n)); // reflected when seen from the front
-    uniforms.setVector(kFresnel, {r, 1 - r, profile->fresnelExponent});
+    uniforms.setVector(kZDRUniformFresnel, {r, 1 - r, profile->fresnelExponent});
 }
 
 // Whether the diffuse content lets the background through.
@@ -208,9 +213,9 @@ void ZDRRendererContextBindCommonProfile(ZDRRendererContext* context, ZDRResourc
         return;
     }
     float t = profile->transparency;
-    uniforms.setFloats(
-        kTransparency, {profile->transparencyMode == kZDRTransparencyModeAOne ? t * opacity : t});
-    uniforms.setFloats(kNodeOpacity, {opacity});
+    uniforms.setFloats(kZDRUniformTransparency,
+        {profile->transparencyMode == kZDRTransparencyModeAOne ? t * opacity : t});
+    uniforms.setFloats(kZDRUniformNodeOpacity, {opacity});
     setUpBlending(context, profile,
         hasTransparentTexture || diffuseHasAlpha(profile) || !constantAlpha, opacity);
 }
@@ -297,15 +302,16 @@ static void setGobo(const Uniforms& uniforms, int64_t first, const ZDRLight* lig
     const ZDRMatrix4x4& inverseLightMatrix, int32_t index, ZDRResourceManager* manager)
 {
     const ZDREffectSlot* gobo = light->gobo;
-    if (!gobo || uniforms.at(first + 6) == -1)
+    if (!gobo || uniforms.at(first + kZDRLightUniformGobo) == -1)
         return;
     int32_t unit = kFirstGoboUnit + index;
     HBRef<ZDRTexture> texture = textureOf(uniforms.context, manager, gobo);
     if (texture && unit < uniforms.context->maxTextureUnits) {
         ZDRRendererContextBindTexture(uniforms.context, texture, samplerOf(gobo), nullptr, unit);
-        uniforms.setUnit(first + 6, unit);
+        uniforms.setUnit(first + kZDRLightUniformGobo, unit);
     }
-    uniforms.setMatrix(first + 7, goboMatrix(light, inverseLightMatrix, gobo));
+    uniforms.setMatrix(
+        first + kZDRLightUniformGoboMatrix, goboMatrix(light, inverseLightMatrix, gobo));
 }
 
 void ZDRRendererContextSetLight(ZDRRendererContext* context, ZDRLight* light,
@@ -315,27 +321,30 @@ void ZDRRendererContextSetLight(ZDRRendererContext* context, ZDRLight* light,
     Uniforms uniforms{context};
     if (index >= kZDRMaximumLightCount || !uniforms.program)
         return;
-    int64_t first = kFirstLight + kUniformsPerLight * index;
-    ZDRRendererContextSetIntUniformAtLocation(context, uniforms.at(first), light->type);
-    uniforms.setColor(first + 2, light->color);
+    int64_t first = kZDRUniformFirstLight + kZDRLightUniformCount * index;
+    ZDRRendererContextSetIntUniformAtLocation(
+        context, uniforms.at(first + kZDRLightUniformType), light->type);
+    uniforms.setColor(first + kZDRLightUniformColor, light->color);
     if (light->type != kZDRLightTypeAmbient) {
         ZDRVector3 place;
         ZDRMatrix4x4GetTranslation(lightMatrix, &place);
         if (light->type == kZDRLightTypeDirectional)
             ZDRVector3Normalize(&place); // a direction stands there
-        uniforms.setVector(first + 3, place);
+        uniforms.setVector(first + kZDRLightUniformPosition, place);
     }
-    setAttenuation(uniforms, first + 1, light);
+    setAttenuation(uniforms, first + kZDRLightUniformProperties, light);
     if (light->type == kZDRLightTypeRim) {
-        uniforms.setFloats(first + 5, {ZDRLightGetFresnelExponent(light)});
-        uniforms.setVector(first + 8, ZDRLightGetFresnelBias(light));
-        uniforms.setVector(first + 9, ZDRLightGetFresnelDirection(light));
+        uniforms.setFloats(
+            first + kZDRLightUniformFresnelExponent, {ZDRLightGetFresnelExponent(light)});
+        uniforms.setVector(first + kZDRLightUniformFresnelBias, ZDRLightGetFresnelBias(light));
+        uniforms.setVector(
+            first + kZDRLightUniformFresnelDirection, ZDRLightGetFresnelDirection(light));
     }
     if (light->type == kZDRLightTypeSpot && inverseLightMatrix) {
         const double* m = inverseLightMatrix->m;
         ZDRVector3 backwards{m[2], m[6], m[10]};
         ZDRVector3Normalize(&backwards);
-        uniforms.setVector(first + 4, backwards);
+        uniforms.setVector(first + kZDRLightUniformDirection, backwards);
         setGobo(uniforms, first, light, *inverseLightMatrix, index, manager);
     }
 }

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <cstdint>
+
+// The fixed numbers that uniforms have in all programs of the engine. ZDRShaderStandardUniforms.cpp
+// and ZDRCommonProfileIndexes.cpp say what they are called there.
+enum ZDRUniform : int32_t {
+    kZDRUniformTime = 0,
+    kZDRUniformModel = 1,
+    kZDRUniformInverseModel = 2,
+    kZDRUniformModelView = 3,
+    kZDRUniformInverseModelView = 4,
+    kZDRUniformNormalTransform = 5,
+    kZDRUniformModelViewProjection = 6,
+    kZDRUniformInverseModelViewProjection = 7,
+    kZDRUniformNodeOpacity = 8,
+    kZDRUniformBoundingBox = 9,
+    kZDRUniformWorldBoundingBox = 10,
+    kZDRUniformView = 11,
+    kZDRUniformInverseView = 12,
+    kZDRUniformProjection = 13,
+    kZDRUniformInverseProjection = 14,
+    kZDRUniformViewToCubeWorld = 15,
+    kZDRUniformCameraPosition = 16,
+
+    kZDRUniformFirstLight = 17, // each light has one for each ZDRLightUniform
+
+    kZDRUniformShininess = 98,
+    kZDRUniformDiffuseColor = 99,
+    kZDRUniformDiffuseIntensity = 100,
+    kZDRUniformDiffuseTexture = 101,
+    kZDRUniformDiffuseTextureMatrix = 102,
+    kZDRUniformAmbientColor = 103,
+    kZDRUniformAmbientIntensity = 104,
+    kZDRUniformAmbientTexture = 105,
+    kZDRUniformAmbientTextureMatrix = 106,
+    kZDRUniformSpecularColor = 107,
+    kZDRUniformSpecularIntensity = 108,
+    kZDRUniformSpecularTexture = 109,
+    kZDRUniformSpecularTextureMatrix = 110,
+    kZDRUniformEmissionColor = 111,
+    kZDRUniformEmissionIntensity = 112,
+    kZDRUniformEmissionTexture = 113,
+    kZDRUniformEmissionTextureMatrix = 114,
+    kZDRUniformMultiplyColor = 115,
+    kZDRUniformMultiplyIntensity = 116,
+    kZDRUniformMultiplyTexture = 117,
+    kZDRUniformMultiplyTextureMatrix = 118,
+    kZDRUniformTransparency = 119,
+    kZDRUniformTransparentColor = 120,
+    kZDRUniformTransparentIntensity = 121,
+    kZDRUniformTransparentTexture = 122,
+    kZDRUniformTransparentTextureMatrix = 123,
+    kZDRUniformNormalTexture = 124,
+    kZDRUniformNormalIntensity = 125,
+    kZDRUniformNormalTextureMatrix = 126,
+    kZDRUniformShininessTexture = 127,
+    kZDRUniformShininessTextureMatrix = 128,
+    kZDRUniformLightmap = 129,
+    kZDRUniformReflectiveColor = 130,
+    kZDRUniformReflectiveIntensity = 131,
+    kZDRUniformReflectiveTexture = 132,
+    kZDRUniformReflectiveTextureMatrix = 133,
+    kZDRUniformFresnel = 134,
+    kZDRUniformAmbientLight = 135,
+    kZDRUniformJointMatrices = 136,
+    kZDRUniformZRange = 137,
+    kZDRUniformOrientationPreserved = 138,
+};
+
+enum ZDRLightUniform : int32_t {
+    kZDRLightUniformType = 0,
+    kZDRLightUniformProperties = 1,
+    kZDRLightUniformColor = 2,
+    kZDRLightUniformPosition = 3,
+    kZDRLightUniformDirection = 4,
+    kZDRLightUniformFresnelExponent = 5,
+    kZDRLightUniformGobo = 6,
+    kZDRLightUniformGoboMatrix = 7,
+    kZDRLightUniformFresnelBias = 8,
+    kZDRLightUniformFresnelDirection = 9,
+    kZDRLightUniformCount
+};
