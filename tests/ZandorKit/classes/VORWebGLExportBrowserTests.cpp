@@ -1,9 +1,8 @@
 // Bundles as a browser draws them, with the page of the examples.
 
-#include "Browser.h"
+#include "BrowserTable.h"
 #include "StoredFiles.h"
 #include "WebServer.h"
-#include "ZandorKit/Vorlane.h"
 
 #include <set>
 
@@ -22,17 +21,6 @@ static BrowserPicture drawBundle(
         {"/webGLExportScene.json", folder.read("webGLExportScene.json")},
         {"/shaders.js", folder.read("shaders.js")}});
     return drawPage(server.url + "/", folder / "there.png");
-}
-
-static BrowserPicture drawHere(const TemporaryFolder& folder, const HBRef<VORScene>& scene)
-{
-    auto renderer = VORRenderer::offscreenRendererWithSize({640, 360}, nullptr,
-        HBDictionaryCreate({{VORRendererOffscreenSampleCount, HBNumberCreate(4).get()}}));
-    renderer->setScene(scene);
-    auto picture = renderer->copySnapshotWithSize({640, 360});
-    EXPECT_TRUE(
-        HBFileWrite(folder / "here.png", HGImageCopyEncoded(picture, HGFileFormat::PNG).get()));
-    return BrowserPicture(folder / "here.png");
 }
 
 // Neither normals nor a material.
@@ -67,6 +55,14 @@ static HBArrayOf<VORMaterial> makeSixMaterials()
 
 TEST(VORWebGLExportOperation, MakesBrowsersShowTheSame)
 {
+    TemporaryFolder folder;
+    auto scene = makeTable(folder);
+    auto picture = drawHere(folder, scene, "here.png");
+    EXPECT_LT(drawBundle(folder, scene, "table"_hb).differenceFrom(picture), 0.005);
+}
+
+TEST(VORWebGLExportOperation, HasAProgramForEachMaterialAndAllThatItNeeds)
+{
     auto many = VORNode::nodeWithGeometry(VORBox::boxWithWidth(1, 1, 1, 0));
     many->geometry()->setMaterials(makeSixMaterials());
     many->setPosition({-0.8, 0, 0});
@@ -87,7 +83,7 @@ TEST(VORWebGLExportOperation, MakesBrowsersShowTheSame)
         scene->rootNode()->addChildNode(node);
 
     TemporaryFolder folder;
-    auto picture = drawHere(folder, scene);
+    auto picture = drawHere(folder, scene, "here.png");
     bare->setGeometry(copyBareShape(bare->geometry()));
     EXPECT_LT(drawBundle(folder, scene, "7-a\"b"_hb).differenceFrom(picture), 0.005);
 
