@@ -131,9 +131,13 @@ HBRef<ZDRAnimationGroup> AnimationArchiver::createGroup(
     return copy;
 }
 
-// The reader plays a group under its name.
+// The reader plays a group under its name, and makes one up where there is none. So this leaves out
+// keys that were made up while the application ran: they hold an address, and no two files would be
+// the same.
 void AnimationArchiver::add(const ZDRAnimationNode* node, HBString* key) const
 {
+    if (key->hasPrefix("0x"))
+        key = nullptr;
     ZDRAnimation* animation = node->animation;
     if (auto group = HBCast<ZDRAnimationGroup>(animation)) {
         auto copy = createGroup(group, node);

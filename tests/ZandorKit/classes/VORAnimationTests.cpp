@@ -378,6 +378,7 @@ TEST_F(VORAnimations, KeepTheirKeysInFiles)
     spin->toValue = HBNumberCreate(10);
     spin->duration = 10;
     scene->addSceneAnimation(spin, "spin"_hb, top);
+    scene->addSceneAnimation(spin, nullptr, scene->rootNode());
     ASSERT_TRUE(scene->writeToURL(
         url, HBDictionaryCreate({{VORSceneSourceFormat, VORSceneSourceFormatZDR}})));
 
@@ -391,6 +392,10 @@ TEST_F(VORAnimations, KeepTheirKeysInFiles)
         ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(core), start, time);
         return top->presentationNode()->position().x;
     };
+    // Not the address in the key that it had got.
+    auto keys = scene->rootNode()->animationKeys();
+    ASSERT_EQ(keys.count(), 1);
+    EXPECT_TRUE(keys.at(0)->hasPrefix("unnamed animation #")) << keys.at(0)->text();
     EXPECT_NEAR(placeAt(2), 2, 1e-6);
     top->pauseAnimationForKey("spin"_hb);
     EXPECT_NEAR(placeAt(5), 2, 1e-6);
