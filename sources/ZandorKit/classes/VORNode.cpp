@@ -247,6 +247,8 @@ bool VORNode::isJoint() const
 
 HBRef<HBObject> VORNode::attributeForKey(const HBRef<HBString>& key) const
 {
+    if (!VORIsKey(key, this))
+        return nullptr;
     auto node = nodeRef();
     ZDREntityLockScene lock(node);
     return ZDREntityGetAttribute(node, key);
@@ -254,6 +256,8 @@ HBRef<HBObject> VORNode::attributeForKey(const HBRef<HBString>& key) const
 
 void VORNode::setAttribute(const VORBoxed& value, const HBRef<HBString>& key)
 {
+    if (!VORIsKey(key, this))
+        return;
     auto node = nodeRef();
     ZDREntityLockScene lock(node);
     ZDREntitySetAttribute(node, key, value.object);

@@ -47,8 +47,7 @@ HBRef<HBString> VORObjectCopyDescription(const HBObject* object)
 
 // Key-value coding
 
-// False after an error line. Scripts may give anything.
-static bool isKey(const HBString* key, const VORObject* object)
+bool VORIsKey(const HBString* key, const VORObject* object)
 {
     if (!key)
         VORKitLogErr("attempt to use a null key with %@", object);
@@ -57,7 +56,7 @@ static bool isKey(const HBString* key, const VORObject* object)
 
 HBRef<HBObject> VORObject::valueForKey(const HBRef<HBString>& key) const
 {
-    if (!isKey(key, this))
+    if (!VORIsKey(key, this))
         return nullptr;
     const VORMember* member = VORClassGetMember(publicClass(), key);
     return member && member->get ? member->get(const_cast<VORObject*>(this))
@@ -66,7 +65,7 @@ HBRef<HBObject> VORObject::valueForKey(const HBRef<HBString>& key) const
 
 void VORObject::setValue(const VORBoxed& value, const HBRef<HBString>& key)
 {
-    if (!isKey(key, this))
+    if (!VORIsKey(key, this))
         return;
     const VORMember* member = VORClassGetMember(publicClass(), key);
     if (!member || !member->get)
@@ -141,7 +140,7 @@ HBRef<ZDRValue> VORCopyValueFromPeerProperty(const VORObject* object, const HBRe
 void VORObject::addObserver(
     const HBRef<HBObject>& observer, const HBRef<HBString>& key, std::function<void()> block)
 {
-    if (!isKey(key, this))
+    if (!VORIsKey(key, this))
         return;
     if (!reserved->observers)
         reserved->observers = new VORObjectReserved::Observers;

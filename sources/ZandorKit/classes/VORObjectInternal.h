@@ -26,3 +26,6 @@ struct VORObjectReserved {
     };
     std::atomic<Observers*> observers = nullptr; // until there is the first one
 };
+
+// False, after an error line, for null: scripts may give anything.
+bool VORIsKey(const HBString* key, const VORObject* object);

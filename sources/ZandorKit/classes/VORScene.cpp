@@ -131,7 +131,7 @@ HBRef<VORNode> VORScene::nodeWithName(const HBRef<HBString>& name) const
 
 static bool isSpecialKey(const HBString* key)
 {
-    return key->text().starts_with("nodeNamed(") || key->text().starts_with("children[");
+    return key && (key->hasPrefix("nodeNamed(") || key->hasPrefix("children["));
 }
 
 HBRef<HBObject> VORScene::valueForUndefinedKey(const HBRef<HBString>& key) const
@@ -237,6 +237,8 @@ static const TimeAttribute* timeAttributeWithKey(const HBString* key)
 
 HBRef<HBObject> VORScene::attributeForKey(const HBRef<HBString>& key) const
 {
+    if (!VORIsKey(key, this))
+        return nullptr;
     if (const TimeAttribute* attribute = timeAttributeWithKey(key))
         return HBNumberCreate((this->*attribute->get)());
     const HBDictionary* attributes = state<VORSceneReserved>().userAttributes;
@@ -245,6 +247,8 @@ HBRef<HBObject> VORScene::attributeForKey(const HBRef<HBString>& key) const
 
 void VORScene::setAttribute(const VORBoxed& value, const HBRef<HBString>& key)
 {
+    if (!VORIsKey(key, this))
+        return;
     if (const TimeAttribute* attribute = timeAttributeWithKey(key)) {
         double number = 0, oldRate = float(frameRate());
         VORUnboxNumber(value.object, &number);

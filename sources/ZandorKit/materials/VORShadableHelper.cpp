@@ -337,6 +337,8 @@ void VORShadableHelper::setOpaque(bool wanted)
 void VORShadableHelper::setBlock(
     decltype(binders) VORShadableHelper::*table, const HBString* symbol, VORBindingBlock block)
 {
+    if (!symbol)
+        return VORKitLogErr("a null symbol can't be bound");
     auto key = HBStringCreateCopy(symbol);
     std::lock_guard lock(mutex);
     if (block)

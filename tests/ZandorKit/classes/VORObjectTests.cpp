@@ -152,3 +152,23 @@ TEST(VORObject, RefusesValuesOfAnotherKind)
     EXPECT_EQ(camera->yFov(), 0);
     EXPECT_EQ(log.take().size(), 2u);
 }
+
+TEST(VORObject, SaysThatAKeyIsNull)
+{
+    LogLines log;
+    auto node = VORNode::node();
+    auto scene = VORScene::scene();
+    auto material = VORMaterial::material();
+    const std::function<void()> cases[] = {
+        [&] { node->attributeForKey(nullptr); },
+        [&] { node->setAttribute(1, nullptr); },
+        [&] { scene->attributeForKey(nullptr); },
+        [&] { scene->setAttribute(1, nullptr); },
+        [&] { node->addObserver(scene, nullptr, [] {}); },
+        [&] { material->handleBindingOfSymbol(nullptr, nullptr); },
+    };
+    for (auto& use : cases) {
+        use();
+        EXPECT_EQ(log.take().size(), 1u) << &use - cases;
+    }
+}
