@@ -19,23 +19,7 @@ constinit const ZDRAnimatableParamControllerCallbacks kZDRHFFilterParamControlle
 
 // Effects
 
-HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateScreenMotionBlurPass(ZDRFXRenderGraph*)
-{
-    return nullptr;
-}
-HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateDOFPass(ZDRFXRenderGraph*)
-{
-    return nullptr;
-}
-HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateGlowPass(ZDRFXRenderGraph*)
-{
-    return nullptr;
-}
 HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateSpotShadowPass(ZDRFXRenderGraph*, ZDRNode*)
-{
-    return nullptr;
-}
-HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateSSAOPass(ZDRFXRenderGraph*)
 {
     return nullptr;
 }

@@ -109,7 +109,7 @@ VORRendererFrame VORRendererReserved::drawScene()
     HBRef<ZDREngineContext> context = ZDREngineAdaptorGetContext(engine);
     HBRef<ZDRScene> drawn = context->scene;
     ZDRRendererContext* rendererContext = context->rendererContext;
-    isAnimating = false;
+    bool wasAnimating = isAnimating.exchange(false);
     nextFrameTime = INFINITY;
     if (drawn != coreScene())
         VORKitLogErr("drawInGLContext:lock: inconsistency");
@@ -131,6 +131,8 @@ VORRendererFrame VORRendererReserved::drawScene()
     }
     VORRendererFrame frame;
     isAnimating = prepare(drawn, systemTime, sceneTime, &frame, &rendererContext->stats);
+    if (isAnimating || wasAnimating)
+        context->sceneHasChanged = true;
 
     bool isRefined = !isPrivate && isJitteringEnabled && ZDRFXJitteringSupported(context);
     if (isRefined)

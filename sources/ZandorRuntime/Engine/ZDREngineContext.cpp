@@ -160,14 +160,21 @@ static void invalidatePasses(
         ZDRFXInvalidatePasses(static_cast<ZDREngineContext*>(context));
 }
 
+static void noteChange(HBNotificationCenter*, HBObject* context, HBString*, const void*, HBObject*)
+{
+    static_cast<ZDREngineContext*>(context)->sceneHasChanged = true;
+}
+
 static void observeScene(ZDREngineContext* context, ZDRScene* scene)
 {
     auto center = ZDRNotificationCenterGetSharedInstance();
     ZDRNotificationCenterRemoveObserver(
         center, context, kZDRNotificationEngineContextInvalidatePasses, nullptr);
+    HBNotificationRemoveObserver(context, kZDRSceneDidUpdateNotification, nullptr);
     if (scene) {
         ZDRNotificationCenterAddObserver(center, context, invalidatePasses,
             kZDRNotificationEngineContextInvalidatePasses, scene);
+        HBNotificationAddObserver(context, noteChange, kZDRSceneDidUpdateNotification, scene);
     }
 }
 

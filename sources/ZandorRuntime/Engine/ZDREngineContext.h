@@ -73,6 +73,7 @@ struct ZDREngineContext : HBObject {
     uint64_t lightsChangeCount = 0;
     uint64_t cameraChangeCount = 0;
     std::atomic<bool> passesAreInvalid = false; // the next frame chooses its passes anew
+    std::atomic<bool> sceneHasChanged = false;  // since the last frame, also by animations
 };
 
 // Options of rendering. They are texts for archives and other programs, and booleans unless said.

@@ -35,6 +35,7 @@ struct ZDRFXContext : HBObject {
     bool usesTemporalSMAA = false;
     bool isJitteringPresented = false; // frames only show what has been accumulated
     uint16_t jitterIteration = 0;      // frames accumulated so far
+    uint32_t framesSinceChange = 0;    // plain ones, of what is seen
 
     HBRef<HBMutableDictionary> sharedFramebuffers; // null until the first is set
     HBRef<HBObject> imageFilterContext;

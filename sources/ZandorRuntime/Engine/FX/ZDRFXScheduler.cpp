@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
 
+#include "Host/Base/HBClock.h"
 #include "Host/Base/HBNumber.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
@@ -232,8 +233,10 @@ static void updateGraph(ZDREngineContext* context)
     ZDRFXContext* fxContext = context->fxContext;
     bool isInvalid = context->passesAreInvalid.exchange(false) || !fxContext->graphIsValid
         || hasDepthOfField(context) != fxContext->hasDepthOfField;
-    if (isInvalid)
+    if (isInvalid) {
         setUpPasses(context);
+        context->sceneHasChanged = true;
+    }
     fxContext->graphIsValid = true;
     if (!fxContext->passes && fxContext->renderGraph)
         fxContext->passes = ZDRFXRenderGraphCopyAllPasses(fxContext->renderGraph);
@@ -248,8 +251,10 @@ static void prepareFramebuffers(ZDREngineContext* context)
         viewport.z != fxContext->viewportWidth || viewport.w != fxContext->viewportHeight;
     fxContext->viewportWidth = viewport.z;
     fxContext->viewportHeight = viewport.w;
-    if (hasChanged)
+    if (hasChanged) {
         ZDRFXContextDeleteHFSharedFBO(fxContext, context);
+        context->sceneHasChanged = true;
+    }
     if (!fxContext->passes)
         return;
     for (HBObject* object : *fxContext->passes) {
@@ -361,6 +366,20 @@ void Evaluation::execute(ZDRFXRenderPass* pass)
         ZDRRendererContextSetViewport(renderer, viewport);
 }
 
+// Effects that mix in earlier frames show the last change for a while. Whoever draws only when
+// something happens is asked for as many frames as that takes.
+static void settle(ZDREngineContext* context)
+{
+    ZDRFXContext* fxContext = context->fxContext;
+    bool leavesTrails = ZDREngineContextGetBooleanOptionForKey(
+        context, kZDREngineRenderingOptionPostProcessMotionBlur, false);
+    uint32_t frameCount = leavesTrails ? 18 : fxContext->usesTemporalSMAA ? 1 : 0;
+    fxContext->framesSinceChange =
+        context->sceneHasChanged.exchange(false) ? 0 : fxContext->framesSinceChange + 1;
+    if (fxContext->framesSinceChange < frameCount)
+        ZDREngineContextSetNextFrameTime(context, HBClockNow());
+}
+
 static bool isSinglePass(const ZDREngineContext* context)
 {
     int64_t number = 0;
@@ -397,6 +416,8 @@ void ZDRFXProcessPasses(ZDREngineContext* context, double time)
     fxContext->isEvaluating = false;
     if (ZDRFXGetEnableJittering(context))
         fxContext->jitterIteration++;
+    else
+        settle(context);
 }
 
 // Refining still pictures

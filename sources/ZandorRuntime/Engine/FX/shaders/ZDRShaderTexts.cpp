@@ -53,6 +53,11 @@ static constexpr BuiltInProgram copyProgram(
     return {name, "CopyTexture2D", fragment};
 }
 
+static constexpr BuiltInProgram effectProgram(std::string_view name)
+{
+    return copyProgram(name, name);
+}
+
 static constexpr BuiltInProgram kBuiltInPrograms[] = {
     programOf("UberShader"),
     programOf("ZDRDefaultProgram"),
@@ -61,9 +66,21 @@ static constexpr BuiltInProgram kBuiltInPrograms[] = {
     programOf("EnvMap2D"),
     programOf("HFFilterComposite"),
     copyProgram("CopyTexture2D"),
-    copyProgram("Add2Texture2D", "Add2Texture2D"),
-    copyProgram("Mult2Texture2D", "Mult2Texture2D"),
-    copyProgram("MultTexture2D_float", "MultTexture2D_float"),
+    effectProgram("Add2Texture2D"),
+    effectProgram("Mult2Texture2D"),
+    effectProgram("MultTexture2D_float"),
+    effectProgram("GaussianBlur"),
+    effectProgram("GaussianBlurAlpha"),
+    effectProgram("FilterColor"),
+    effectProgram("BlurHorz"),
+    effectProgram("BlurVert"),
+    effectProgram("screenMotionBlur"),
+    effectProgram("SSAOdepthOnly"),
+    effectProgram("dof-DownSample4x"),
+    effectProgram("dof-GenerateNearCoc"),
+    effectProgram("dof-ComputeNearCoc"),
+    effectProgram("dof-Blur5x5"),
+    effectProgram("dof-Resolve"),
     // Names that applications may know; no pass of the engine draws with them.
     copyProgram("shadowBlurPass1"),
     copyProgram("shadowBlurPass2"),
