@@ -23,10 +23,6 @@ HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateSpotShadowPass(ZDRFXRenderGraph*, ZD
 {
     return nullptr;
 }
-HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateSMAAPass(ZDRFXRenderGraph*)
-{
-    return nullptr;
-}
 // Without a reflection. The floor has a small square, which is stretched under what is in view.
 HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateFloorPass(
     ZDRFXRenderGraph*, ZDRNode* node, uint32_t, ZDRFXRenderPass** mirrorPass)

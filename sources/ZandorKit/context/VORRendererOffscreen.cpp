@@ -3,6 +3,7 @@
 #include "ZandorKit/classes/VORTransaction.h"
 #include "ZandorKit/context/VORRendererInternal.h"
 #include "ZandorKit/utils/VORLog.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
 #include "ZandorRuntime/Engine/FX/ZDRRenderTarget.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
@@ -255,6 +256,14 @@ static bool canDraw(const ZDRVector2& size, bool hasFramebuffer)
     return false;
 }
 
+// Antialiasing shows the mean of two frames, unless the picture has been refined.
+bool VORRendererReserved::showsFrameBefore()
+{
+    auto context = engineContext();
+    return context->fxContext && ZDRFXContextGetEnableTemporalSMAA(context->fxContext)
+        && !(isJitteringEnabled && ZDRFXJitteringSupported(context));
+}
+
 HBRef<HGImage> VORRenderer::copySnapshotWithSize(const ZDRVector2& size)
 {
     HBRef<VORRenderer> self = this;
@@ -265,7 +274,7 @@ HBRef<HGImage> VORRenderer::copySnapshotWithSize(const ZDRVector2& size)
         return nullptr;
     }
     VORTransaction::flush();
-    VORRendererFrame frame;
+    VORRendererFrame frames[2];
     HBRef<HGImage> picture;
     {
         HGLContextLock glLock(glContext);
@@ -273,11 +282,14 @@ HBRef<HGImage> VORRenderer::copySnapshotWithSize(const ZDRVector2& size)
         if (!glLock || !canDraw(size, own.offscreenFramebuffer != nullptr))
             return nullptr;
         ProgramState state;
-        frame = own.drawOffscreen(size);
+        frames[0] = own.drawOffscreen(size);
+        if (own.showsFrameBefore())
+            frames[1] = own.drawOffscreen(size);
         picture = own.copyPicture(int32_t(size.x), int32_t(size.y));
         if (own.offscreenFramebuffer)
             ZDRRendererContextUnbindFramebuffer(engineContext()->rendererContext);
     }
-    own.finish(frame);
+    for (const VORRendererFrame& frame : frames)
+        own.finish(frame);
     return picture;
 }

@@ -45,7 +45,7 @@ void ZDRQuentaEngineSetJitteredProjectionMatrix(ZDREngineContext* context, ZDRFX
         ZDRVector2 quarters = offsetOfIteration(fxContext->jitterIteration);
         offset = {quarters.x / 4, quarters.y / 4};
     }
-    if (usesSMAA) {
+    if (usesSMAA && !isJittering) { // both at once would fall in step
         double side = ZDRFXContextGetSMAAJitteringSeed(fxContext) ? -0.25 : 0.25;
         offset = {offset.x + side, offset.y - side};
     }

@@ -23,5 +23,8 @@ void ZDRFXJitteringSetUpdatesMainFrameBuffer(ZDREngineContext* context, bool upd
 bool ZDRFXGetJitteringPresentationMode(ZDREngineContext* context);
 void ZDRFXSetJitteringPresentationMode(ZDREngineContext* context, bool flag);
 
-// For other programs: not 0 switches the moving half of SMAA off.
+// For other programs. Not 0 switches the moving half of SMAA off, or shows its edges or weights in
+// place of the picture. The next graph reads them.
 extern uint8_t ZDRSMAADisableTemporal;
+extern uint8_t ZDRSMAAOutputEdges;
+extern uint8_t ZDRSMAAOutputWeights;

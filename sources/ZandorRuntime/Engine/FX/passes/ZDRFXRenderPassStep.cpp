@@ -16,7 +16,7 @@ struct Step : ZDRFXRenderPass {
 
 } // namespace
 
-static void setup(ZDRFXRenderPass* pass, ZDREngineContext*)
+void ZDRFXRenderPassSetupStep(ZDRFXRenderPass* pass, ZDREngineContext*)
 {
     const ZDRFXRenderPassStepInfo* info = static_cast<Step*>(pass)->info;
     auto program = ZDRFXGLSLProgramCreateWithName(info->programName);
@@ -41,7 +41,7 @@ HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateStep(const ZDRFXRenderPassStepInfo* 
     step->name = info->name;
     step->scaleFactor = info->scaleFactor;
     step->callbacks = kZDRFXRenderPassCopyCallbacks;
-    step->callbacks.setup = setup;
+    step->callbacks.setup = ZDRFXRenderPassSetupStep;
     step->callbacks.execute = execute;
     return step;
 }

@@ -22,6 +22,8 @@ struct ZDRFXRenderPassStepInfo {
 
 // Fills what is bound, or its own framebuffer, through the program. The info must outlive it.
 HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateStep(const ZDRFXRenderPassStepInfo* info);
+// Its set-up, for a step that has one of its own.
+void ZDRFXRenderPassSetupStep(ZDRFXRenderPass* step, ZDREngineContext* context);
 
 // (1 / width, 1 / height) of the texture in that input, else of the viewport.
 ZDRVector2 ZDRFXRenderPassGetTexelSize(

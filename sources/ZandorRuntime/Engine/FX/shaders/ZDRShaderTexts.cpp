@@ -81,6 +81,10 @@ static constexpr BuiltInProgram kBuiltInPrograms[] = {
     effectProgram("dof-ComputeNearCoc"),
     effectProgram("dof-Blur5x5"),
     effectProgram("dof-Resolve"),
+    effectProgram("SMAAEdgeDetection"),
+    effectProgram("SMAABlendingWeightCalculation"),
+    effectProgram("SMAANeighborhoodBlending"),
+    effectProgram("SMAAResolve"),
     // Names that applications may know; no pass of the engine draws with them.
     copyProgram("shadowBlurPass1"),
     copyProgram("shadowBlurPass2"),
