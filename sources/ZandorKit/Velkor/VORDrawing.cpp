@@ -13,6 +13,7 @@
 #include <chrono>
 #include <cmath>
 #include <epoxy/gl.h>
+#include <vector>
 
 // A frame that is due later than that is waited for.
 static constexpr double kLongestFollow = 0.25;
@@ -64,9 +65,60 @@ VORDrawing::VORDrawing(VORRendererOwner* owner, const VORToolkitGL& gl, Screen s
 {
 }
 
+// All that have not been stopped. When the process ends, GL would go while they draw.
+struct VORDrawing::Running {
+    HBMutex mutex{"drawing threads"};
+    std::vector<HBRef<VORDrawing>> drawings;
+
+    static Running& shared()
+    {
+        static Running& running = *new Running; // never destroyed
+        return running;
+    }
+
+    // What belongs to the main thread goes first of all when the process ends. Mesa's compiler adds
+    // things to the rest as long as it works.
+    void endWithMainThread()
+    {
+        struct End {
+            ~End() { shared().endAll(); }
+        };
+        static thread_local End end;
+        (void)end;
+    }
+
+    void endAll()
+    {
+        std::vector<HBRef<VORDrawing>> ending;
+        {
+            std::lock_guard lock(mutex);
+            ending.swap(drawings);
+        }
+        for (const auto& drawing : ending)
+            drawing->endAtExit();
+    }
+};
+
+// Whoever ends the process may hold a lock that a frame needs.
+void VORDrawing::endAtExit()
+{
+    static constexpr std::chrono::seconds kMostPatience(10);
+    std::unique_lock lock(mutex);
+    ends = true;
+    wake.notify_all();
+    if (thread.get_id() != std::this_thread::get_id())
+        wake.wait_for(lock, kMostPatience, [this] { return isOver; });
+}
+
 HBRef<VORDrawing> VORDrawing::start(VORRendererOwner* owner, const VORToolkitGL& gl, Screen screen)
 {
     auto drawing = HBCreate<VORDrawing>(owner, gl, std::move(screen));
+    if (HBIsMainThread())
+        Running::shared().endWithMainThread();
+    {
+        std::lock_guard lock(Running::shared().mutex);
+        Running::shared().drawings.push_back(drawing);
+    }
     HBNotificationAddObserver(drawing, hearOfOwner, kVORNeedsDisplayNotification, owner);
     drawing->thread = std::thread([drawing] { drawing->run(); });
     return drawing;
@@ -75,6 +127,11 @@ HBRef<VORDrawing> VORDrawing::start(VORRendererOwner* owner, const VORToolkitGL&
 void VORDrawing::stop()
 {
     HBNotificationRemoveObserver(this, kVORNeedsDisplayNotification, nullptr);
+    HBRef<VORDrawing> self = this;
+    {
+        std::lock_guard lock(Running::shared().mutex);
+        std::erase(Running::shared().drawings, self);
+    }
     {
         std::lock_guard lock(mutex);
         ends = true;
@@ -156,6 +213,8 @@ void VORDrawing::run()
         else
             wake.wait_for(lock, std::chrono::duration<double>(next - now));
     }
+    isOver = true;
+    wake.notify_all();
 }
 
 void VORDrawing::beginFrame()

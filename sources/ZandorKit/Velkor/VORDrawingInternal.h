@@ -47,9 +47,11 @@ protected:
 
 private:
     struct Locks;
+    struct Running;
     using Clock = double; // seconds on that of HBClockNow
 
     void run();
+    void endAtExit();
     Clock nextFrameTime() const;
     void beginFrame();
     void plan(Clock nextFrame);
@@ -82,6 +84,7 @@ private:
     HBMutex mutex{"drawing thread"};
     std::condition_variable_any wake;
     bool ends = false;
+    bool isOver = false;
     bool isVisible = false;
     bool isWanted = false;       // a frame has been asked for
     bool follows = false;        // there is a frame for each refresh of the display

@@ -328,5 +328,7 @@ void VORRendererOwner::projectPoints(VORVector3* points, int64_t count)
 bool VORRendererOwner::prepareObject(
     const HBRef<VORAnimatable>& object, const std::function<bool()>& shouldAbort)
 {
+    if (auto glContext = context()) // a view may make it now
+        renderer()->setContext(glContext);
     return renderer()->prepareObject(object, shouldAbort);
 }

@@ -3,8 +3,6 @@
 #include "ZandorKit/Velkor/VORToolkitGLInternal.h"
 
 #include <cstdlib>
-#include <string>
-#include <unistd.h>
 
 // Pictures take several roads to the screen, which GTK and its environment decide.
 
@@ -49,10 +47,6 @@ TEST(VORViewRoads, AllShowTheSame)
     const std::string shares = std::string(kSharesTextures) + "=1 ";
     const std::string roads[] = {"", shares, shares + "GDK_DEBUG=gl-egl", "GDK_DEBUG=gl-disable",
         "GSK_RENDERER=cairo", "GDK_SCALE=2"};
-    for (const std::string& road : roads) {
-        std::string command = "env " + road + " /proc/" + std::to_string(getpid())
-            + "/exe --gtest_brief=1 --gtest_also_run_disabled_tests "
-              "--gtest_filter=VORViewRoads.DISABLED_ShowHalf";
-        EXPECT_EQ(std::system(command.c_str()), 0) << road;
-    }
+    for (const std::string& road : roads)
+        EXPECT_EQ(runDisabledTest("VORViewRoads.DISABLED_ShowHalf", road), 0) << road;
 }

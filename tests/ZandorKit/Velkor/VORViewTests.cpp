@@ -207,3 +207,32 @@ TEST(VORView, SavesAPictureOfWhatHitTestsFind)
     EXPECT_TRUE(isBlack(13));
     g_object_unref(picture);
 }
+
+// Run by the test below.
+TEST(VORView, DISABLED_EndsTheProcess)
+{
+    auto view = VORView::view();
+    auto scene = makeHalf();
+    scene->setEndTime(10);
+    auto frames = HBCreate<FrameCounter>();
+    view->setDelegate(frames);
+    view->setScene(scene);
+    view->play();
+    ViewWindow window(view);
+    waitUntil([&] { return frames->count > 3; });
+    std::exit(0);
+}
+
+TEST(VORView, MayPlayWhenTheProcessEnds)
+{
+    for (int i = 0; i < 10; i++)
+        EXPECT_EQ(runDisabledTest("VORView.DISABLED_EndsTheProcess"), 0);
+}
+
+TEST(VORView, CanPrepareItsSceneBeforeItIsShown)
+{
+    startToolkit();
+    auto view = VORView::view();
+    auto scene = makeHalf();
+    EXPECT_TRUE(view->prepareObject(scene));
+}

@@ -3,6 +3,7 @@
 #include "Host/Graphics/HGColor.h"
 
 #include <cstdlib>
+#include <unistd.h>
 #include <vector>
 
 void startToolkit()
@@ -10,6 +11,13 @@ void startToolkit()
     setenv("GTK_A11Y", "none", true); // which would ask for a session bus
     gtk_init();
     g_log_set_always_fatal(GLogLevelFlags(G_LOG_LEVEL_CRITICAL | G_LOG_LEVEL_WARNING));
+}
+
+int runDisabledTest(const std::string& name, const std::string& environment)
+{
+    std::string command = "env " + environment + " /proc/" + std::to_string(getpid())
+        + "/exe --gtest_brief=1 --gtest_also_run_disabled_tests --gtest_filter=" + name;
+    return std::system(command.c_str());
 }
 
 static GtkWidget* makeWindow(GtkWidget* child, int width, int height)

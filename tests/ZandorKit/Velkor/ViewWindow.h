@@ -6,8 +6,12 @@
 #include <atomic>
 #include <functional>
 #include <gtk/gtk.h>
+#include <string>
 
 void startToolkit(); // whose warnings end the process
+
+// In a process of its own, with these variables. 0 when it succeeds.
+int runDisabledTest(const std::string& name, const std::string& environment = "");
 
 // A view in a window, and what is needed to look at it.
 class ViewWindow {
