@@ -142,6 +142,8 @@ std::optional<Place> Finder::findInMaterial(ZDRMaterial* material) const
 {
     auto identifier = "effect_" + context.copyIDForEntity(material);
     auto profile = ZDRMaterialGetCommonProfile(material);
+    if (!ZDRIOCollada::isWritten(profile, value.address))
+        return refuse("an animated value of a material is not shown, and has no place");
     for (const ZDREffectSlot* slot : profile->slots) {
         if (slot && ZDRMemberHolds(slot->color, value.address))
             return Place{identifier, &slot->color,

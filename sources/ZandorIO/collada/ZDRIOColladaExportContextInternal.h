@@ -12,6 +12,7 @@
 #include <span>
 #include <vector>
 
+struct ZDREffectCommonProfile;
 struct ZDRMesh;
 struct ZDRMeshElement;
 struct ZDRNode;
@@ -127,6 +128,8 @@ void writeControllers(ZDRIOColladaExportContext& context);
 void writeVisualScene(ZDRIOColladaExportContext& context);
 
 bool isWritten(const ZDRMeshElement* element); // points are not
+// Colours behind a picture and what the lighting model hides have no element.
+bool isWritten(const ZDREffectCommonProfile* profile, const void* address);
 
 void writeInput(ZDRIOColladaExportContext& context, const char* semantic, const std::string& source,
     int64_t offset = -1);

@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Foundation/ZDRUtils.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
 
 using ZDRIOCollada::Element;
 using ZDRIOCollada::Extra;
@@ -81,6 +82,29 @@ void ZDRIOCollada::writeMaterials(ZDRIOColladaExportContext& context)
 }
 
 // Effects
+
+static bool isLit(const ZDREffectCommonProfile* profile)
+{
+    return profile->lightingModel != kZDRLightingModelConstant
+        && profile->lightingModel != kZDRLightingModelNone;
+}
+
+static bool hasHighlights(const ZDREffectCommonProfile* profile)
+{
+    return isLit(profile) && profile->lightingModel != kZDRLightingModelLambert;
+}
+
+bool ZDRIOCollada::isWritten(const ZDREffectCommonProfile* profile, const void* address)
+{
+    for (const ZDREffectSlot* slot : profile->slots) {
+        if (slot && ZDRMemberHolds(slot->color, address))
+            return !isPicture(slot->image)
+                && (slot->property != kZDREffectPropertySpecular || hasHighlights(profile));
+    }
+    return address == &profile->shininess
+        ? hasHighlights(profile)
+        : address != &profile->indexOfRefraction || isLit(profile);
+}
 
 namespace {
 
@@ -221,15 +245,14 @@ void EffectWriter::writeShading()
     static constexpr const char* kModels[] = {"constant", "lambert", "phong", "blinn", "constant"};
     static constexpr ZDRColor4 kBlack{0, 0, 0, 1};
     ZDRLightingModel model = profile->lightingModel;
-    bool isLit = model != kZDRLightingModelConstant && model != kZDRLightingModelNone;
     Element shading(context.text, kModels[model]);
     if (says(kZDREffectPropertyEmission, kBlack))
         writeEffectProperty(kZDREffectPropertyEmission, "emission");
-    if (isLit) {
+    if (isLit(profile)) {
         writeEffectProperty(kZDREffectPropertyAmbient, "ambient");
         writeEffectProperty(kZDREffectPropertyDiffuse, "diffuse");
     }
-    if (isLit && model != kZDRLightingModelLambert) {
+    if (hasHighlights(profile)) {
         writeEffectProperty(kZDREffectPropertySpecular, "specular");
         writeFloat("shininess", profile->shininess,
             ZDRIOCollada::writtenShininess(profile->shininess, model == kZDRLightingModelBlinn));
@@ -237,7 +260,7 @@ void EffectWriter::writeShading()
     writeEffectProperty(kZDREffectPropertyReflective, "reflective");
     writeEffectProperty(kZDREffectPropertyTransparent, "transparent", true);
     writeFloat("transparency", profile->transparency, profile->transparency);
-    if (isLit)
+    if (isLit(profile))
         writeFloat("index_of_refraction", profile->indexOfRefraction, profile->indexOfRefraction);
 }
 
@@ -245,8 +268,7 @@ void EffectWriter::writeShading()
 void EffectWriter::writeTechniqueExtra()
 {
     static constexpr ZDRColor4 kWhite{1, 1, 1, 1};
-    bool isConstant = profile->lightingModel == kZDRLightingModelConstant
-        || profile->lightingModel == kZDRLightingModelNone;
+    bool isConstant = !isLit(profile);
     bool multiplies = says(kZDREffectPropertyFilter, kWhite);
     bool hasBumps = hasPicture(kZDREffectPropertyNormal);
     const float& fresnel = profile->fresnelExponent;

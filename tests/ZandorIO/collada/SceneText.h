@@ -3,6 +3,8 @@
 #include "Host/Base/HBFormat.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorKit/Vorlane.h"
+#include "ZandorRuntime/Controllers/ZDRMorph.h"
+#include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
@@ -169,6 +171,12 @@ inline void describeNode(ZDRNode* node, const std::string& path, SceneLines& lin
     }
     if (ZDRLight* light = ZDRNodeGetLight(node))
         describeArchive(light, kIdentifiers, path + ".light", lines);
+    if (ZDRMorpher* morpher = ZDRNodeGetMorpher(node)) {
+        std::string weights = std::to_string(morpher->morph->calculationMode);
+        for (int64_t i = 0; i < morpher->morph->targets->count(); i++)
+            weights += " " + numberText(double(ZDRMorphGetWeightAtIndex(morpher->morph, i)));
+        lines.push_back(path + ".morph=" + weights);
+    }
     int index = 0;
     ZDRNodeApplyChildren(node,
         [&](ZDRNode* child) { describeNode(child, path + "/" + std::to_string(index++), lines); });

@@ -33,6 +33,14 @@ struct MovedNode {
         morpher->setTargets({VORPlane::planeWithWidth(2, 2), VORPlane::planeWithWidth(3, 3)});
         node->setMorpher(morpher);
         scene->rootNode()->addChildNode(node);
+        VORTransaction::flush();
+        // None of them is an XML name, and the last one is that of the material's effect.
+        const std::pair<std::string_view, const char*> identifiers[] = {
+            {"", "7/n"}, {"camera", "a b"}, {"light", "effect__7_m"}, {"material", "7.m"}};
+        for (auto [owner, identifier] : identifiers) {
+            HBRef<ZDREntity> object = HBCast<ZDREntity>(find(owner)->coreObject());
+            ZDREntitySetID(object, HBStringCreate(identifier).get());
+        }
     }
 
     HBRef<VORAnimatable> find(std::string_view owner) const
@@ -167,7 +175,8 @@ TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
         {"morpher", "weights[1]", "weights[1]", {number(0), number(1), number(0.5)}},
     };
     for (const auto& [owner, keyPath, path, values] : cases) {
-        for (auto kind : {"straight", "stepped", "eased", "eased as a whole", "cubic"}) {
+        for (auto kind :
+            {"straight", "stepped", "eased", "eased as a whole", "cubic", "late", "in a group"}) {
             std::string_view name = kind;
             SCOPED_TRACE(HBFormat("%s %s %s", owner, keyPath, kind));
             auto animation = HCKeyframeAnimationCreate(HBStringCreate(keyPath));
@@ -184,8 +193,18 @@ TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
                 animation->timingFunctions = {ease, ease};
             else if (name == "eased as a whole")
                 animation->timingFunction = ease;
+            else if (name == "late") {
+                animation->beginTime = 0.5;
+                animation->duration = 1;
+                animation->fillMode = kHCFillModeBoth;
+            }
+            auto group = HCAnimationGroupCreate();
+            group->animations = {animation};
+            group->duration = 2;
+            group->usesSceneTimeBase = true;
             MovedNode moved;
-            moved.find(owner)->addAnimation(animation, "moving"_hb);
+            moved.find(owner)->addAnimation(
+                name == "in a group" ? HBRef<HCAnimation>(group) : animation, "moving"_hb);
             auto read = writeAndRead(moved.scene);
             ASSERT_TRUE(read);
             // The runtime finds the place on a curve to a thousandth of the time.
@@ -193,4 +212,40 @@ TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
             EXPECT_LT(compare(moved.scene, read, owner, path), tolerance);
         }
     }
+}
+
+TEST(ZDRIOColladaAnimationWriter, KeepsTheWayOfAnEasedMovement)
+{
+    auto animation = HCKeyframeAnimationCreate("position.x"_hb);
+    animation->values = {HBNumberCreate(0), HBNumberCreate(10)};
+    animation->duration = 4;
+    animation->timingFunctions = {HCMediaTimingFunctionCreate(0.42f, 0, 1, 1)};
+    animation->usesSceneTimeBase = true;
+    MovedNode moved;
+    moved.node->addAnimation(animation);
+    auto read = writeAndRead(moved.scene);
+    ASSERT_TRUE(read);
+    EXPECT_NEAR(valueAt(read, "", nullptr, 2)[12], 3.15, 0.01);
+}
+
+// A node is moved by its matrix or by its parts. The first animation decides.
+TEST(ZDRIOColladaAnimationWriter, TellsWhichMovementItLeavesOut)
+{
+    MovedNode moved;
+    auto add = [&](HBString* keyPath, const HBArrayOf<HBObject>& values) {
+        auto animation = HCKeyframeAnimationCreate(keyPath);
+        animation->values = values;
+        animation->duration = 2;
+        animation->usesSceneTimeBase = true;
+        moved.node->addAnimation(animation, keyPath);
+    };
+    add("position"_hb, {vector(0, 0, 0), vector(4, 0, 0)});
+    add("transform"_hb, {transform(1, 0), transform(1, 100)});
+    LogLines log;
+    auto read = writeAndRead(moved.scene);
+    ASSERT_TRUE(read);
+    EXPECT_NEAR(valueAt(read, "", nullptr, 1)[12], 2, 1e-5);
+    EXPECT_EQ(log.take(),
+        std::vector<std::string>{"Vorlane IO: error, can't mix animated matrix and affine "
+                                 "tranforms for a single node transform"});
 }

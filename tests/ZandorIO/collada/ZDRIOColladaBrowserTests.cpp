@@ -2,6 +2,7 @@
 
 #include "BrowserTable.h"
 #include "WebServer.h"
+#include "ZandorRuntime/Controllers/CharacterFixtures.h"
 
 #include <sstream>
 
@@ -11,6 +12,8 @@ static std::string readText(const std::string& path)
     text << std::ifstream(path, std::ios::binary).rdbuf();
     return text.str();
 }
+
+static constexpr double kEdges = 0.005; // the part of a picture in which they may differ
 
 static const std::string kPage = R"(<!doctype html><style>body { margin: 0 }</style><body>
 <script src="three.js"></script><script src="ColladaLoader.js"></script><script>
@@ -49,5 +52,39 @@ TEST(ZDRIOColladaWriter, MakesOtherProgramsShowTheSame)
     ASSERT_TRUE(scene->writeToURL(file, nullptr, nullptr));
     auto read = drawHere(folder, VORScene::sceneWithURL(file), "read.png");
     EXPECT_EQ(read.differenceFrom(picture), 0);
-    EXPECT_LT(drawElsewhere(folder).differenceFrom(picture), 0.005);
+    EXPECT_LT(drawElsewhere(folder).differenceFrom(picture), kEdges);
+}
+
+// A white strip, of which a second joint bends one half up.
+static HBRef<VORScene> makeBentStrip()
+{
+    std::vector<float> positions;
+    std::vector<Influences> influences;
+    std::vector<uint32_t> indexes;
+    for (uint32_t i = 0; i <= 20; i++) {
+        float x = float(i) / 5 - 2, weight = std::clamp(x + 0.5f, 0.f, 1.f);
+        for (float y : {-0.3f, 0.3f}) {
+            positions.insert(positions.end(), {x, y, 0});
+            influences.push_back({{0, 1 - weight}, {1, weight}});
+        }
+        uint32_t v = 2 * i;
+        if (i < 20)
+            indexes.insert(indexes.end(), {v, v + 2, v + 3, v, v + 3, v + 1});
+    }
+    Character strip(makeMesh({makeSource(kZDRMeshSemanticVertex, 3, positions)},
+                        {makeElement(kZDRMeshElementTriangles, indexes)}),
+        2, influences);
+    turn(strip.joints[1], {0, 0, 1});
+    ZDRGeometryAppendMaterial(strip.node->geometry, makeMaterial({1, 1, 1, 1}).get());
+    return VORScene::sceneWithSceneRef(makeScene({strip.node, strip.skeleton}).get());
+}
+
+TEST(ZDRIOColladaWriter, BendsCharactersInOtherPrograms)
+{
+    TemporaryFolder folder;
+    auto scene = makeBentStrip();
+    auto picture = drawHere(folder, scene, "here.png");
+    ASSERT_TRUE(
+        scene->writeToURL(HBURLCreateWithFileSystemPath(folder / "scene.dae"), nullptr, nullptr));
+    EXPECT_LT(drawElsewhere(folder).differenceFrom(picture), kEdges);
 }

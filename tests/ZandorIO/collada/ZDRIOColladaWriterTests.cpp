@@ -1,3 +1,4 @@
+#include "Host/Base/GermanLocale.h"
 #include "LogLines.h"
 #include "PictureFiles.h"
 #include "TemporaryFolder.h"
@@ -161,6 +162,14 @@ static void addRandomNodes(
             node->setCamera(makeRandomCamera(random));
         if (!random.below(3))
             node->setLight(makeRandomLight(random));
+        if (!random.below(4)) {
+            node->setGeometry(VORPlane::planeWithWidth(1, 1));
+            node->setMorpher(VORMorpher::morpher());
+            node->morpher()->setTargets(
+                {VORPlane::planeWithWidth(2, 1), VORPlane::planeWithWidth(1, 3)});
+            node->morpher()->setWeightForTargetAtIndex(random.number(), 1);
+            node->morpher()->setCalculationMode(VORMorpherCalculationMode(random.below(2)));
+        }
         parent->addChildNode(node);
         if (depth)
             addRandomNodes(random, node, depth - 1, picture);
@@ -174,6 +183,15 @@ static SceneLines linesOf(const HBRef<VORScene>& scene)
     return describeScene(core);
 }
 
+static HBRef<VORScene> makeRandomScene(Random& random, const HBRef<HBURL>& picture)
+{
+    auto scene = VORScene::scene();
+    scene->setStartTime(random.number());
+    scene->setEndTime(random.number(1, 9));
+    addRandomNodes(random, scene->rootNode(), 2, picture);
+    return scene;
+}
+
 TEST(ZDRIOColladaWriter, GivesBackWhatTheScenesOfApplicationsHave)
 {
     TemporaryFolder folder;
@@ -182,14 +200,149 @@ TEST(ZDRIOColladaWriter, GivesBackWhatTheScenesOfApplicationsHave)
     for (int i = 0; i < 300 && !testing::Test::HasFailure(); i++) {
         Random random;
         SCOPED_TRACE(random.seed);
-        auto scene = VORScene::scene();
-        scene->setStartTime(random.number());
-        scene->setEndTime(random.number(1, 9));
-        addRandomNodes(random, scene->rootNode(), 2, fileIn(folder, "a picture.png"));
+        auto scene = makeRandomScene(random, fileIn(folder, "a picture.png"));
         auto file = fileIn(folder, "scene.dae");
         ASSERT_TRUE(scene->writeToURL(file, nullptr, nullptr));
         auto read = VORScene::sceneWithURL(file);
         ASSERT_TRUE(read);
         EXPECT_EQ(compareScenes(linesOf(scene), linesOf(read)), "");
     }
+}
+
+// A turn, a colour, weights, or all of them as a group.
+static void moveRandomly(Random& random, const HBRef<VORNode>& node)
+{
+    auto move = [&](const HBRef<VORAnimatable>& owner, HBString* keyPath,
+                    const HBArrayOf<HBObject>& values) {
+        auto animation = HCKeyframeAnimationCreate(keyPath);
+        animation->values = values;
+        animation->duration = random.number(1, 2);
+        animation->usesSceneTimeBase = true;
+        animation->calculationMode =
+            random.is() ? kHCCalculationModeCubic : kHCCalculationModeLinear;
+        owner->addAnimation(animation);
+    };
+    HBArrayOf<HBObject> colors{random.color(), random.color()};
+    if (random.is())
+        move(node, "rotation"_hb,
+            {VORBoxValue(VORVector4{0, 1, 0, 0}), VORBoxValue(VORVector4{0, 1, 0, 6})});
+    if (random.is())
+        move(node, "position.x"_hb, {HBNumberCreate(1), HBNumberCreate(7)});
+    if (node->geometry() && node->geometry()->firstMaterial())
+        move(node->geometry()->firstMaterial(), "diffuse.color"_hb, colors);
+    if (node->light())
+        move(node->light(), "color"_hb, colors);
+    if (node->morpher())
+        move(node->morpher(), "weights[1]"_hb, {HBNumberCreate(0), HBNumberCreate(1)});
+}
+
+// The preference is read from the user's folder.
+TEST(ZDRIOColladaWriterAlone, KeepsToTheSchemaInAnyLocale)
+{
+    GermanLocale locale;
+    TemporaryFolder folder;
+    folder.write("vorlane.conf", "[Vorlane]\nUseIOStrictMode=true\n");
+    setenv("XDG_CONFIG_HOME", folder.path.c_str(), true);
+    auto pixels = encodeBlackPicture("png", 8, 4);
+    folder.write("ü.png", {pixels.begin(), pixels.end()});
+    auto isChecked = HBDictionaryCreate({{VORSceneSourceCheckConsistencyKey, kHBTrue}});
+    for (int i = 0; i < 20 && !testing::Test::HasFailure(); i++) {
+        Random random;
+        SCOPED_TRACE(random.seed);
+        auto scene = makeRandomScene(random, fileIn(folder, "ü.png"));
+        scene->rootNode()->childNodesPassingTest([&](const HBRef<VORNode>& node, bool*) {
+            moveRandomly(random, node);
+            return false;
+        });
+        auto file = fileIn(folder, "scene.dae");
+        ASSERT_TRUE(scene->writeToURL(file, nullptr, nullptr));
+        HBRef<HBError> error;
+        auto read = VORScene::sceneWithURL(file, isChecked, &error);
+
+        ASSERT_TRUE(read) << HBFormat("%@", error->userInfo);
+        EXPECT_EQ(compareScenes(linesOf(scene), linesOf(read)), "");
+    }
+}
+
+// What the document refers to is a file beside it, or what the delegate says.
+TEST(ZDRIOColladaWriter, NamesPicturesSoThatTheirFolderCanMove)
+{
+    struct Delegate : ZDRSceneExportDelegate {
+        HBRef<HBURL> writeImage(const HBRef<HGImage>& picture, const HBRef<HBURL>& documentURL,
+            const HBRef<HBURL>& originalURL) override
+        {
+            EXPECT_TRUE(originalURL);
+            auto url = HBURLCreate("their%20own.png", documentURL);
+            EXPECT_TRUE(HBFileWrite(
+                url->copyFileSystemPath()->text(), HGImageCopyEncoded(picture, HGFileFormat::PNG)));
+            return url;
+        }
+    };
+    for (auto way : {"from a file", "from memory", "with a delegate"}) {
+        SCOPED_TRACE(way);
+        std::string_view name = way;
+        TemporaryFolder folder;
+        auto pixels = encodeBlackPicture("png", 8, 4);
+        auto path = folder.write("here/100% ü #1.png", pixels);
+        auto material = VORMaterial::material();
+        if (name == "from memory")
+            material->diffuse()->setContents(HGImageSourceCreateImage(HGImageSourceCreateWithData(
+                HBDataCreate(pixels.data(), int64_t(pixels.size())).get())
+                                                                          .get()));
+        else
+            material->diffuse()->setContents(HBURLCreateWithFileSystemPath(path));
+        auto scene = VORScene::scene();
+        scene->rootNode()->addChildNode(VORNode::nodeWithGeometry(VORPlane::planeWithWidth(1, 1)));
+        scene->rootNode()->childNodes().at(0)->geometry()->setFirstMaterial(material);
+        auto lines = linesOf(scene);
+        bool isDelegated = name == "with a delegate";
+        ASSERT_TRUE(scene->writeToURL(fileIn(folder, "here/a scene.dae"), nullptr,
+            isDelegated ? HBCreate<Delegate>() : nullptr));
+        if (isDelegated)
+            std::filesystem::remove(path);
+        std::filesystem::rename(folder / "here", folder / "there");
+        auto read = VORScene::sceneWithURL(fileIn(folder, "there/a scene.dae"));
+        ASSERT_TRUE(read);
+        EXPECT_EQ(compareScenes(lines, linesOf(read)), "");
+    }
+}
+
+TEST(ZDRIOColladaWriter, LeavesTheOldFileWhenItDoesNotFinish)
+{
+    LogLines log;
+    TemporaryFolder folder;
+    folder.write("old.dae", "old");
+    folder.write("file", "");
+    const struct {
+        const char* name;
+        float end; // where the work is stopped
+    } cases[] = {{"old.dae", 0}, {"old.dae", 0.35f}, {"old.dae", 0.8f}, {"file/scene.dae", 2}};
+    for (auto [name, end] : cases) {
+        int errorCount = 0;
+        EXPECT_FALSE(VORScene::scene()->writeToURL(fileIn(folder, name), nullptr, nullptr,
+            [&, end = end](float progress, HBError* error, bool* stop) {
+                errorCount += error != nullptr;
+                *stop = progress >= end;
+            }))
+            << name << end;
+        EXPECT_EQ(errorCount, end > 1);
+        EXPECT_EQ(folder.read("old.dae"), "old");
+        auto files = std::filesystem::directory_iterator(folder.path);
+        EXPECT_EQ(std::distance(files, {}), 2);
+    }
+}
+
+// The scene's root is a node, too.
+TEST(ZDRIOColladaWriter, KeepsWhatTheRootNodeHas)
+{
+    TemporaryFolder folder;
+    auto scene = VORScene::scene();
+    scene->rootNode()->setGeometry(VORPlane::planeWithWidth(1, 1));
+    scene->rootNode()->setPosition({1, 2, 3});
+    auto file = fileIn(folder, "scene.dae");
+    ASSERT_TRUE(scene->writeToURL(file, nullptr, nullptr));
+    auto nodes = VORScene::sceneWithURL(file)->rootNode()->childNodes();
+    ASSERT_EQ(nodes.count(), 1);
+    EXPECT_TRUE(nodes.at(0)->geometry());
+    EXPECT_EQ(nodes.at(0)->position(), (VORVector3{1, 2, 3}));
 }

@@ -1,6 +1,6 @@
+#include "LogLines.h"
+#include "TemporaryFolder.h"
 #include "ZandorKit/Vorlane.h"
-
-#include <gtest/gtest.h>
 
 extern HBClass kCountingExportClass;
 
@@ -52,6 +52,24 @@ TEST(VORExportOperation, TellsOnceHowItHasEnded)
         queue->waitUntilAllHaveRun();
         EXPECT_NE(operation->succeded(), isCanceled);
         EXPECT_EQ(operation->error() != nullptr, isCanceled);
+    }
+    EXPECT_EQ(delegate->ends, (std::vector<bool>{true, false}));
+}
+
+TEST(VORCOLLADAExportOperation, TellsWhetherThereIsADocument)
+{
+    LogLines log;
+    TemporaryFolder folder;
+    folder.write("file", "");
+    auto delegate = HBCreate<CountingExportDelegate>();
+    auto queue = HBOperationQueueCreate();
+    for (auto name : {"scene.dae", "file/scene.dae"}) {
+        auto operation = VORScene::scene()->exportAsCOLLADAOperationWithDestinationURL(
+            HBURLCreateWithFileSystemPath(folder / name), nullptr, delegate, delegate.get());
+        queue->add(operation);
+        queue->waitUntilAllHaveRun();
+        EXPECT_NE(operation->succeded(), operation->error() != nullptr);
+        EXPECT_EQ(std::filesystem::exists(folder / name), operation->succeded());
     }
     EXPECT_EQ(delegate->ends, (std::vector<bool>{true, false}));
 }
