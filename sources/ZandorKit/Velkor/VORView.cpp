@@ -398,9 +398,12 @@ bool VORView::allowsCameraControl() const
 
 void VORView::setAllowsCameraControl(bool allows)
 {
-    if (allows != allowsCameraControl())
-        setEventHandler(
-            allows ? VORCameraControlEventHandler::cameraControlEventHandler() : nullptr);
+    if (allows == allowsCameraControl())
+        return;
+    auto handler = allows ? VORCameraControlEventHandler::cameraControlEventHandler() : nullptr;
+    if (handler)
+        handler->setEnableInertia(true);
+    setEventHandler(handler);
 }
 
 void VORView::resetBrowseMode()

@@ -60,3 +60,5 @@ struct VORViewReserved : VORRendererOwnerReserved {
 GtkWidget* VORViewWidgetCreate(const HBRef<VORView>& view);
 // Draws on with the view's present GL context.
 void VORViewWidgetRestart(GtkWidget* widget);
+// Tells the view's event handler what mouse, wheel, fingers and focus do in the widget.
+void VORViewObserveEvents(GtkWidget* widget);

@@ -338,6 +338,7 @@ static void initializeClass(void* type, void*)
 static void initialize(GTypeInstance* instance, void*)
 {
     g_signal_connect(instance, "notify::scale-factor", G_CALLBACK(updateSize), nullptr);
+    VORViewObserveEvents(GTK_WIDGET(instance));
 }
 
 // Interface files name the type "VORView", for which GTK looks up this function.

@@ -4,6 +4,14 @@
 #include <random>
 #include <thread>
 
+// With the mouse, so that it goes on turning.
+static void throwAround(const HBRef<VOREventHandler>& handler)
+{
+    handler->mouseDown({.location = {10, 10}, .time = HBClockNow()});
+    handler->mouseDragged({.location = {14, 12}, .time = HBClockNow()});
+    handler->mouseUp({.location = {14, 12}, .time = HBClockNow()});
+}
+
 // Two views of one scene in two windows, while other threads change what they show. Each round has
 // a new seed.
 TEST(VORViewThreads, CanChangeWhatIsShownMeanwhile)
@@ -48,7 +56,7 @@ TEST(VORViewThreads, CanChangeWhatIsShownMeanwhile)
     std::minstd_rand random(seed + 2);
     while (HBClockNow() < end) {
         const auto& view = views[random() % 2];
-        switch (random() % 5) {
+        switch (random() % 6) {
         case 0:
             view->setScene(view->scene() == scene ? other : scene);
             break;
@@ -64,6 +72,9 @@ TEST(VORViewThreads, CanChangeWhatIsShownMeanwhile)
             break;
         case 4:
             view->drawRect();
+            break;
+        case 5:
+            throwAround(view->eventHandler());
             break;
         }
         runLoopFor(double(random() % 100) / 1000);
