@@ -1,9 +1,28 @@
 #include "ZandorRuntime/FX/ZDRFXCLProfile.h"
 
 #include "ZandorRuntime/Core/ZDRMeshSource.h"
+#include "ZandorRuntime/FX/ZDRFXParameter.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
+
+// The ID of a parameter, whose value may be animated.
+static void resolveModelPath(HBObject* profile, ZDRModelPath path, ZDRModelInfo* result)
+{
+    const ZDRFXParameter* parameter = ZDRFXCLProfileGetParameterWithID(
+        static_cast<ZDRFXCLProfile*>(profile), HBStringCreate(path.word()).get());
+    if (!parameter)
+        return path.log("_ZDRModelPathResolveKernel unknown parameter");
+    result->owner = profile;
+    if (auto value = HBCast<ZDRValue>(parameter->value.get()))
+        ZDRResolveValuePath(value->storage, value->baseType, value->semantic, path.next(), result);
+    else
+        path.log("_ZDRModelPathResolveKernel can only animate single values, not");
+}
 
 static constexpr ZDRProtocolWords protocols{
-    .copyInstanceVariables = ZDREffectProfileCopyInstanceVariables};
+    .resolveModelPath = resolveModelPath,
+    .copyInstanceVariables = ZDREffectProfileCopyInstanceVariables,
+};
 
 constinit HBClass kZDRFXCLProfileContextClass{
     .name = "ZDRFXCLProfile",

@@ -5,7 +5,9 @@
 #include <functional>
 
 struct HBString;
+struct ZDREngineContext;
 struct ZDRMeshSource;
+struct ZDRRendererElement;
 
 extern HBClass kZDRFXCLProfileContextClass;
 
@@ -40,3 +42,9 @@ void ZDRFXCLProfileSetOverridingSourceForSemantic( // null removes it
     ZDRFXCLProfile* profile, HBString* semantic, ZDRMeshSource* source);
 void ZDRFXCLProfileApplyForOverridingSources(const ZDRFXCLProfile* profile,
     const std::function<void(HBString* semantic, ZDRMeshSource* source)>& function);
+
+// For applications: runs the kernel once over the vertices of the element's mesh. Its arguments are
+// the profile's parameters. GL's buffers change, the mesh itself doesn't. Needs the lock of the GL
+// context. Without a device for OpenCL nothing happens.
+void ZDRFXCLProfileEvaluateRendererElement(
+    const ZDRRendererElement* element, ZDREngineContext* context, const ZDRFXCLProfile* profile);

@@ -55,6 +55,12 @@ void ZDRModelPath::logUnknownWord(std::string_view function) const
         ZDRLogErr("%s unknown path %s", function, current);
 }
 
+void ZDRModelPath::log(std::string_view what) const
+{
+    if (logErrors)
+        ZDRLogErr("%s %s", what, current);
+}
+
 bool ZDRResolveModelPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* result)
 {
     const ZDRProtocolWords* words = object->objectClass()->protocols;

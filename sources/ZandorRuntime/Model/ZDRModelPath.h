@@ -20,6 +20,8 @@ public:
 
     // Writes "<function> unknown path <word>" if the caller wants to know.
     void logUnknownWord(std::string_view function) const;
+    // Or "<what> <word>".
+    void log(std::string_view what) const;
 
 private:
     void readWord();

@@ -234,26 +234,6 @@ static cl_kernel kernelOf(const ZDRFXCLKernelObject* object)
     return static_cast<cl_kernel>(ZDRFXCLKernelObjectGetKernelID(object));
 }
 
-static cl_int setArgument(
-    ZDRRendererContext* context, ZDRFXCLKernelObject* kernel, uint32_t index, HBObject* value)
-{
-    if (auto number = HBCast<ZDRValue>(value)) {
-        if (ZDRValueGetType(number) != kZDRBaseTypeFloat)
-            return 0;
-        return clSetKernelArg(kernelOf(kernel), index, sizeof(float), ZDRValueGetBytes(number));
-    }
-    auto buffer = HBCast<ZDRBufferObject>(value);
-    void* memory = buffer ? ZDRRendererContextGetCLMemForVRAMResource(context, buffer) : nullptr;
-    return memory ? clSetKernelArg(kernelOf(kernel), index, sizeof memory, &memory) : 0;
-}
-
-void ZDRRendererContextSetKernelObjectValueAtIndex(
-    ZDRRendererContext* context, ZDRFXCLKernelObject* kernel, uint32_t index, HBObject* value)
-{
-    if (cl_int error = setArgument(context, kernel, index, value))
-        ZDRLogErr("ZDRRendererContextSetKernelObjectValueAtIndex returned error:%d", error);
-}
-
 // CL_INVALID_ARG_INDEX for a name that the kernel doesn't have.
 static cl_int findArgument(cl_kernel kernel, std::string_view name, cl_uint* index)
 {
@@ -274,15 +254,60 @@ static cl_int findArgument(cl_kernel kernel, std::string_view name, cl_uint* ind
     return CL_INVALID_ARG_INDEX;
 }
 
-void ZDRRendererContextSetKernelObjectValueByName(
+int64_t ZDRRendererContextGetKernelArgumentsCount(const ZDRFXCLKernelObject* kernel)
+{
+    cl_uint count = 0;
+    clGetKernelInfo(kernelOf(kernel), CL_KERNEL_NUM_ARGS, sizeof count, &count, nullptr);
+    return count;
+}
+
+int64_t ZDRRendererContextGetKernelArgumentIndex(
+    const ZDRFXCLKernelObject* kernel, const HBString* name)
+{
+    cl_uint index = 0;
+    return findArgument(kernelOf(kernel), name->text(), &index) ? -1 : int64_t(index);
+}
+
+// Null for what no argument can be.
+static const void* valueOf(ZDRRendererContext* context, HBObject* value, void** memory)
+{
+    if (auto number = HBCast<ZDRValue>(value))
+        return ZDRValueGetType(number) == kZDRBaseTypeFloat ? ZDRValueGetBytes(number) : nullptr;
+    auto buffer = HBCast<ZDRBufferObject>(value);
+    *memory = buffer ? ZDRRendererContextGetCLMemForVRAMResource(context, buffer) : nullptr;
+    return *memory ? memory : nullptr;
+}
+
+static bool setArgument(ZDRRendererContext* context, ZDRFXCLKernelObject* kernel, uint32_t index,
+    HBObject* value, cl_int* error)
+{
+    void* memory = nullptr;
+    const void* bytes = valueOf(context, value, &memory);
+    if (bytes)
+        *error =
+            clSetKernelArg(kernelOf(kernel), index, memory ? sizeof memory : sizeof(float), bytes);
+    return bytes && !*error;
+}
+
+bool ZDRRendererContextSetKernelObjectValueAtIndex(
+    ZDRRendererContext* context, ZDRFXCLKernelObject* kernel, uint32_t index, HBObject* value)
+{
+    cl_int error = 0;
+    bool isSet = setArgument(context, kernel, index, value, &error);
+    if (error)
+        ZDRLogErr("ZDRRendererContextSetKernelObjectValueAtIndex returned error:%d", error);
+    return isSet;
+}
+
+bool ZDRRendererContextSetKernelObjectValueByName(
     ZDRRendererContext* context, ZDRFXCLKernelObject* kernel, const HBString* name, HBObject* value)
 {
     cl_uint index = 0;
     cl_int error = findArgument(kernelOf(kernel), name->text(), &index);
-    if (!error)
-        error = setArgument(context, kernel, index, value);
+    bool isSet = !error && setArgument(context, kernel, index, value, &error);
     if (error)
         ZDRLogErr("clSetKernelArgByNameQUENTA returned error:%d", error);
+    return isSet;
 }
 
 void ZDRRendererContextExecuteCLKernel(

@@ -36,10 +36,13 @@ void* ZDRRendererContextGetCLMemForVRAMResource(
 void ZDRRendererContextCLAcquireGLObjects(ZDRRendererContext* context, const HBArray* resources);
 void ZDRRendererContextCLReleaseGLObjects(ZDRRendererContext* context, const HBArray* resources);
 
-// A float in a ZDRValue, or a GL buffer. Anything else does nothing.
-void ZDRRendererContextSetKernelObjectValueAtIndex(
+int64_t ZDRRendererContextGetKernelArgumentsCount(const ZDRFXCLKernelObject* kernel);
+int64_t ZDRRendererContextGetKernelArgumentIndex( // -1 when there is none of that name
+    const ZDRFXCLKernelObject* kernel, const HBString* name);
+// A float in a ZDRValue, or a GL buffer. Anything else does nothing and answers false.
+bool ZDRRendererContextSetKernelObjectValueAtIndex(
     ZDRRendererContext* context, ZDRFXCLKernelObject* kernel, uint32_t index, HBObject* value);
-void ZDRRendererContextSetKernelObjectValueByName(ZDRRendererContext* context,
+bool ZDRRendererContextSetKernelObjectValueByName(ZDRRendererContext* context,
     ZDRFXCLKernelObject* kernel, const HBString* name, HBObject* value);
 void ZDRRendererContextExecuteCLKernel(
     ZDRRendererContext* context, ZDRFXCLKernelObject* kernel, uint64_t count);
