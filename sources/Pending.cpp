@@ -1,21 +1,15 @@
 // What finished code calls and whose own subsystem is still to come. Whoever brings it removes its
 // lines here.
 
-#include "ZandorRuntime/Animation/ZDRAnimatableParamController.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
-#include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 
 #include <memory>
-
-// Image filters
-
-constinit const ZDRAnimatableParamControllerCallbacks kZDRHFFilterParamControllerCallbacks{};
 
 // Effects
 
@@ -45,9 +39,5 @@ HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateFloorPass(
         ZDREntitySetShaderModifiers(floor, HBArrayCreate({modifier}).get());
     }
     *mirrorPass = nullptr;
-    return nullptr;
-}
-HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateNodeHFFilterPass(ZDRFXRenderGraph*, ZDRNode*)
-{
     return nullptr;
 }

@@ -12,6 +12,7 @@
 #include "Host/Base/HBQueue.h"
 #include "Host/Base/HBURL.h"
 #include "Host/Compositor/HCAnimation.h"
+#include "Host/Filters/HFFilter.h"
 #include "Host/Graphics/HGColor.h"
 #include "Host/Graphics/HGImage.h"
 #include "Host/Graphics/HGImageWriter.h"

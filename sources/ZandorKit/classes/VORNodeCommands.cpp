@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 #include "ZandorRuntime/Utils/ZDRFlattening.h"
 
@@ -137,12 +138,25 @@ static constexpr Command kCommands[] = {
     {kVORNodeSetBoundingBox, setBoundingBox},
 };
 
+static void setFilterValue(ZDRNode* node, HBObject* arguments, HBString* keyPath)
+{
+    auto value = static_cast<const ZDRValue*>(arguments);
+    VORFilterValue place(ZDRNodeGetFilters(node), keyPath);
+    if (value && place.type != kZDRBaseTypeNone && place.type == value->baseType)
+        kZDRHFFilterParamControllerCallbacks.set(
+            place.filter, place.key, value->storage, place.type);
+}
+
 bool VORNodeApplyCommand(
-    HBObject* object, uint64_t commandID, HBObject* arguments, HBString*, double)
+    HBObject* object, uint64_t commandID, HBObject* arguments, HBString* keyPath, double)
 {
     HBRef<ZDRNode> node = static_cast<ZDRNode*>(ZDRTransactionGetAppliedCoreObject(object));
     if (!node) // applied at once
         node = static_cast<VORNode*>(object)->nodeRef();
+    if (commandID == kVORNodeSetFilterValue) {
+        setFilterValue(node, arguments, keyPath);
+        return true;
+    }
     for (const Command& command : kCommands) {
         if (command.number != commandID)
             continue;

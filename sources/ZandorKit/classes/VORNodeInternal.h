@@ -34,6 +34,16 @@ enum VORNodeCommand : uint32_t {
     kVORNodeFlatten = 19, // the node whose tree is merged, the geometry that becomes the result
     kVORNodeSetFilters = 20,
     kVORNodeSetBoundingBox = 21,
+    kVORNodeSetFilterValue = 22, // for the key path "filters.name.key"
+};
+
+// What "filters.name.key" leads to. Without a type it leads nowhere.
+struct VORFilterValue {
+    VORFilterValue(HBObject* filters, const HBString* keyPath);
+
+    HBRef<HBObject> filter;
+    HBRef<HBString> key;
+    ZDRBaseType type = kZDRBaseTypeNone;
 };
 
 // An apply function. The arguments are runtime objects and values, except for children: their

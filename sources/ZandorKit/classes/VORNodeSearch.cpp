@@ -5,6 +5,7 @@
 
 #include "Host/Base/HBLog.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
 #include <charconv>
@@ -135,18 +136,50 @@ HBRef<VORNode> VORNode::nodeAtSpecialKey(const HBString* keyPath, HBRef<HBString
     return objectInChildNodesAtIndex(index);
 }
 
+static constexpr std::string_view kFilters = "filters.";
+
+VORFilterValue::VORFilterValue(HBObject* filters, const HBString* keyPath)
+{
+    if (!filters || !keyPath || !keyPath->text().starts_with(kFilters))
+        return;
+    auto rest = HBStringCreate(keyPath->text().substr(kFilters.size()));
+    type = kZDRHFFilterParamControllerCallbacks.describe(filters, rest, &filter, &key);
+}
+
+static bool isFilterPath(const HBString* keyPath)
+{
+    return keyPath && keyPath->text().starts_with(kFilters);
+}
+
 HBRef<HBObject> VORNode::valueForKeyPath(const HBRef<HBString>& keyPath) const
 {
     HBRef<HBString> rest;
+    if (isFilterPath(keyPath)) {
+        VORFilterValue place(filters().get(), keyPath);
+        double values[4] = {};
+        if (place.type == kZDRBaseTypeNone)
+            return nullptr;
+        kZDRHFFilterParamControllerCallbacks.get(place.filter, place.key, values, place.type);
+        return VORHKValueFromTypedBytes(values, place.type);
+    }
     auto node = nodeAtSpecialKey(keyPath, &rest);
     if (!node)
         return VOREntity::valueForKeyPath(keyPath);
     return rest ? node->valueForKeyPath(rest) : HBRef<HBObject>(node);
 }
 
+// The filter itself changes with the command.
 void VORNode::setValueForKeyPath(const VORBoxed& value, const HBRef<HBString>& keyPath)
 {
     HBRef<HBString> rest;
+    if (isFilterPath(keyPath)) {
+        VORFilterValue place(filters().get(), keyPath);
+        auto values = ZDRValueCreate(place.type, 1);
+        if (place.type != kZDRBaseTypeNone
+            && VORWriteValueToTypedBytes(value.object, values->storage, place.type))
+            post<VORNode>(kVORNodeSetFilterValue, values, keyPath);
+        return;
+    }
     auto node = nodeAtSpecialKey(keyPath, &rest);
     if (node && rest)
         node->setValueForKeyPath(value, rest);

@@ -80,8 +80,17 @@ static bool pushNode(Culling& culling, ZDRNode* node)
         return true;
     bool isLeftOut =
         node->flags & kZDRNodeHasFloor && (culling.leavesOutFloors || node == culling.mirrorNode);
-    if (!isLeftOut)
-        pushElements(culling, node);
+    if (isLeftOut)
+        return true;
+    // Its last element draws it and all below it through the filters.
+    if (node->flags & kZDRNodeHasFilters && node != culling.root && !culling.overridesMaterials
+        && !(node->flags & kZDRNodeHasRendererDelegate)) {
+        uint32_t last = ZDRRendererElementSpanGetCount(node->rendererElementSpan) - 1;
+        culling.elements[culling.elementCount++] =
+            uint32_t(node->rendererElementSpan) + (last << 16);
+        return false;
+    }
+    pushElements(culling, node);
     return true;
 }
 
@@ -138,7 +147,6 @@ void ZDREnginePipelineCull(Culling& culling)
         }
         if (place == kZDRFrustumOutside)
             return kZDRNodeWalkSkipChildren;
-        pushNode(culling, node);
-        return kZDRNodeWalkOn;
+        return pushNode(culling, node) ? kZDRNodeWalkOn : kZDRNodeWalkSkipChildren;
     });
 }

@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBClock.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ZDRDebugInfos.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
@@ -37,6 +38,7 @@ static ZDREngineCulling makeCulling(const SubTree& tree, ZDRNode* root)
     culling.root = root;
     culling.mirrorNode = tree.mirrorNode;
     culling.leavesOutFloors = tree.ignoresInfiniteFloors;
+    culling.overridesMaterials = tree.pass && ZDRFXRenderPassIsOverridingPrograms(tree.pass);
     return culling;
 }
 

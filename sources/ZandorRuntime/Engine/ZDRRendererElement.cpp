@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRCommonProfileProgramTree.h"
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
@@ -71,6 +72,8 @@ static bool computeIsOpaque(const ZDRRendererElement* element)
     uint16_t modifiers = flagsOfModifiers(element->material);
     if (kindOf(element) == kZDRNodeRenderableGeometry)
         modifiers |= flagsOfModifiers(element->geometry);
+    if (kindOf(element) == kZDRNodeRenderableFilters)
+        return false;
     if (modifiers & kZDRShaderModifierOpaque)
         return true;
     if (modifiers & kZDRShaderModifierTransparent)
@@ -91,6 +94,8 @@ static bool computeIsOpaque(const ZDRRendererElement* element)
 
 void ZDRRendererElementSync(ZDRRendererElement* element, uint32_t flags)
 {
+    if (kindOf(element) == kZDRNodeRenderableFilters)
+        element->willRender = ZDRFXRenderPassDrawFilteredNode;
     if (flags & kZDRRendererElementSyncPriority)
         element->renderingPriority =
             element->node ? uint32_t(ZDRNodeGetRenderingPriority(element->node)) : 0;

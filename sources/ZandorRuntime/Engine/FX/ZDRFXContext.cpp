@@ -2,6 +2,7 @@
 
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderGraph.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXImageFilters.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
@@ -121,6 +122,8 @@ void ZDRFXContextDeleteHFSharedFBO(ZDRFXContext* context, ZDREngineContext* engi
             ZDRFXContextSetFramebufferForKey(context, key, nullptr);
         }
     }
+    if (auto filters = HBCast<ZDRFXImageFilters>(context->imageFilterContext.get()))
+        ZDRFXImageFiltersDeleteTargets(filters, engineContext);
 }
 
 void ZDRFXContextAddFXRenderTarget(ZDRFXContext* context, ZDRRenderTarget* target)

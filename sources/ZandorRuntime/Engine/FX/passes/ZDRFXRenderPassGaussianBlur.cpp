@@ -122,6 +122,11 @@ static HBRef<ZDRFXRenderPass> makeStep(HBRef<HBString> name, HBString* programNa
     return step;
 }
 
+HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateBlurStep(bool isVertical)
+{
+    return makeStep(nullptr, nullptr, isVertical);
+}
+
 static bool willExecute(ZDRFXRenderPass* pass, ZDREngineContext*, double)
 {
     auto blur = static_cast<Blur*>(pass);

@@ -9,3 +9,6 @@ struct ZDRFXRenderGraph;
 // "GaussianBlurAlpha", in which each texel counts as much as its alpha says. The name may be null.
 HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreate2PassesBlur(
     ZDRFXRenderGraph* graph, HBString* name, HBString* programName = nullptr);
+
+// One of the two steps by itself, of "GaussianBlur".
+HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateBlurStep(bool isVertical);

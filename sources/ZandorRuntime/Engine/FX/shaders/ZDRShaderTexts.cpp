@@ -71,6 +71,7 @@ static constexpr BuiltInProgram kBuiltInPrograms[] = {
     effectProgram("MultTexture2D_float"),
     effectProgram("GaussianBlur"),
     effectProgram("GaussianBlurAlpha"),
+    effectProgram("ColorInvert"),
     effectProgram("FilterColor"),
     effectProgram("BlurHorz"),
     effectProgram("BlurVert"),

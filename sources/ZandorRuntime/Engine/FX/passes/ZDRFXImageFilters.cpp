@@ -1,0 +1,226 @@
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXImageFilters.h"
+
+#include "Host/Filters/HFFilter.h"
+#include "ZandorRuntime/Core/ZDRTextureSampler.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassGaussianBlur.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassStep.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/ZDREngineContext.h"
+
+#include <algorithm>
+#include <cmath>
+#include <epoxy/gl.h>
+
+constinit HBClass kZDRFXImageFiltersContextClass{
+    .name = "ZDRFXImageFilters",
+    .create = HBCreateInstance<ZDRFXImageFilters>,
+};
+
+static constexpr ZDRFXRenderPassStepInfo::Uniform kUniforms[] = {{"textureSampler0"_hb, 1}};
+static constexpr ZDRFXRenderPassStepInfo kCopy{
+    .name = "Crop"_hb, .programName = "CopyTexture2D"_hb, .uniforms = kUniforms};
+static constexpr ZDRFXRenderPassStepInfo kInvert{
+    .name = "ColorInvert"_hb, .programName = "ColorInvert"_hb, .uniforms = kUniforms};
+
+ZDRFXImageFilters* ZDRFXImageFiltersGetShared(ZDREngineContext* context)
+{
+    ZDRFXContext* fxContext = ZDREngineContextGetFXContext(context);
+    if (!fxContext->imageFilterContext) {
+        auto filters = HBCreate<ZDRFXImageFilters>();
+        filters->copy = ZDRFXRenderPassCreateStep(&kCopy);
+        filters->invert = ZDRFXRenderPassCreateStep(&kInvert);
+        for (bool isVertical : {false, true})
+            filters->blurSteps[isVertical] = ZDRFXRenderPassCreateBlurStep(isVertical);
+        for (ZDRFXRenderPass* step : {filters->copy.get(), filters->invert.get(),
+                 filters->blurSteps[0].get(), filters->blurSteps[1].get()})
+            ZDRFXRenderPassSetup(step, context);
+        fxContext->imageFilterContext = filters;
+    }
+    return static_cast<ZDRFXImageFilters*>(fxContext->imageFilterContext.get());
+}
+
+// Framebuffers
+
+void ZDRFXImageFiltersDeleteTargets(ZDRFXImageFilters* filters, ZDREngineContext* context)
+{
+    for (const auto& target : filters->targets)
+        ZDRRendererContextDeleteFramebuffer(
+            ZDREngineContextGetRendererContext(context), target.framebuffer);
+    filters->targets.clear();
+}
+
+static HBRef<ZDRFramebuffer> makeFramebuffer(
+    ZDREngineContext* context, const ZDRVector2& size, bool hasDepth, uint32_t sampleCount)
+{
+    auto framebuffer = ZDRFramebufferCreate();
+    bool isTexture = sampleCount < 2;
+    ZDRFramebufferSetSize(framebuffer, size.x, size.y);
+    ZDRFramebufferSetSamples(framebuffer, sampleCount);
+    ZDRFramebufferAddRenderTarget(framebuffer, kZDRFramebufferColorSlot0Key,
+        ZDRRenderTargetCreate(kZDRRenderBufferTypeColor, 0, isTexture).get());
+    if (hasDepth)
+        ZDRFramebufferAddRenderTarget(framebuffer, kZDRFramebufferDepthSlot0Key,
+            ZDRRenderTargetCreate(kZDRRenderBufferTypeDepth, 0, isTexture).get());
+    ZDRRendererContextSetupFramebuffer(ZDREngineContextGetRendererContext(context), framebuffer);
+    return framebuffer;
+}
+
+static ZDRFramebuffer* takeTarget(
+    ZDREngineContext* context, const ZDRVector2& size, bool hasDepth, uint32_t sampleCount)
+{
+    auto& targets = ZDRFXImageFiltersGetShared(context)->targets;
+    for (auto& target : targets) {
+        const ZDRFramebuffer* framebuffer = target.framebuffer;
+        if (target.isTaken || target.hasDepth != hasDepth || framebuffer->samples != sampleCount
+            || framebuffer->width != size.x || framebuffer->height != size.y)
+            continue;
+        target.isTaken = true;
+        return target.framebuffer;
+    }
+    targets.push_back({makeFramebuffer(context, size, hasDepth, sampleCount), hasDepth, true});
+    return targets.back().framebuffer;
+}
+
+ZDRFramebuffer* ZDRFXImageFiltersBindTarget(
+    ZDREngineContext* context, const ZDRVector2& size, bool hasDepth, uint32_t sampleCount)
+{
+    ZDRRendererContext* renderer = ZDREngineContextGetRendererContext(context);
+    ZDRFramebuffer* target = takeTarget(context, size, hasDepth, sampleCount);
+    ZDRRendererContextBindFramebuffer(renderer, target);
+    ZDRRendererContextSetViewport(renderer, {0, 0, size.x, size.y});
+    ZDRRendererContextSetEnableWriteToDepth(renderer, true);
+    glClearColor(0, 0, 0, 0);
+    glClear(hasDepth ? GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT : GL_COLOR_BUFFER_BIT);
+    return target;
+}
+
+void ZDRFXImageFiltersUnbindTarget(ZDREngineContext* context)
+{
+    ZDRRendererContextUnbindFramebuffer(ZDREngineContextGetRendererContext(context));
+}
+
+void ZDRFXImageFiltersFreeTarget(ZDREngineContext* context, ZDRFramebuffer* framebuffer)
+{
+    for (auto& target : ZDRFXImageFiltersGetShared(context)->targets) {
+        if (target.framebuffer == framebuffer)
+            target.isTaken = false;
+    }
+}
+
+// Filters
+
+static constexpr double kMaxRadius = 100, kMaxDeviation = 14; // of a filter, and of one blur
+
+static double radiusOf(const HFFilter* filter)
+{
+    double radius = filter->number("radius"_hb);
+    return radius > 0 ? std::min(radius, kMaxRadius) : 0;
+}
+
+static ZDRVector4 crop(const ZDRVector4& area, const HGRect& r)
+{
+    return {std::max(area.x, r.x), std::max(area.y, r.y), std::min(area.z, r.x + r.width),
+        std::min(area.w, r.y + r.height)};
+}
+
+static ZDRVector4 grow(const HFFilter* filter, const ZDRVector4& area)
+{
+    if (filter->kind == HFFilterKind::Crop)
+        return crop(area, filter->rectangle("rectangle"_hb));
+    if (filter->kind != HFFilterKind::GaussianBlur)
+        return area;
+    double reach = std::ceil(3 * radiusOf(filter)) + 3;
+    return {area.x - reach, area.y - reach, area.z + reach, area.w + reach};
+}
+
+ZDRVector4 ZDRFXImageFiltersGrowArea(const HBArray* filters, ZDRVector4 area)
+{
+    for (int64_t i = 0; i < filters->count(); i++) {
+        if (auto filter = filters->at<HFFilter>(i))
+            area = grow(filter, area);
+    }
+    return area;
+}
+
+static ZDRFramebuffer* runStep(ZDREngineContext* context, ZDRFXRenderPass* step,
+    ZDRFramebuffer* source, const ZDRVector4& area)
+{
+    ZDRVector2 size;
+    ZDRFramebufferGetSize(source, &size.x, &size.y);
+    ZDRFramebuffer* result = ZDRFXImageFiltersBindTarget(context, size);
+    ZDRVector4 visible = crop(area, {0, 0, size.x, size.y});
+    if (visible.x < visible.z && visible.y < visible.w) {
+        auto x = GLint(std::floor(visible.x)), y = GLint(std::floor(visible.y));
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(x, y, GLint(std::ceil(visible.z)) - x, GLint(std::ceil(visible.w)) - y);
+        ZDRFXRenderPassSetInput(step, kZDRFramebufferColorSlot0Key,
+            ZDRFramebufferGetTextureWithSlot(source, kZDRFramebufferColorSlot0Key));
+        ZDRFXRenderPassExecute(step, context, 0);
+        ZDRFXRenderPassSetInput(step, kZDRFramebufferColorSlot0Key, nullptr);
+        glDisable(GL_SCISSOR_TEST);
+    }
+    ZDRFXImageFiltersUnbindTarget(context);
+    return result;
+}
+
+namespace {
+
+// The picture so far. What came before it serves again, but for the source.
+class Picture {
+public:
+    Picture(ZDREngineContext* context, ZDRFramebuffer* source)
+        : context(context)
+        , source(source)
+        , last(source)
+    {
+    }
+    void run(ZDRFXRenderPass* step, const ZDRVector4& area)
+    {
+        ZDRFramebuffer* next = runStep(context, step, last, area);
+        if (last != source)
+            ZDRFXImageFiltersFreeTarget(context, last);
+        last = next;
+    }
+    ZDRFramebuffer* target() const { return last; }
+
+private:
+    ZDREngineContext* const context;
+    ZDRFramebuffer* const source;
+    ZDRFramebuffer* last;
+};
+
+} // namespace
+
+// Blurred n times by r / √n, a picture is blurred by r.
+static void blur(
+    const ZDRFXImageFilters* shared, double radius, const ZDRVector4& area, Picture* picture)
+{
+    double count = std::max(1.0, std::ceil(std::pow(radius / kMaxDeviation, 2)));
+    for (int i = 0; i < int(count); i++) {
+        for (const auto& step : shared->blurSteps) {
+            ZDRFXRenderPassSetRadius(step, float(radius / std::sqrt(count)));
+            picture->run(step, area);
+        }
+    }
+}
+
+ZDRFramebuffer* ZDRFXImageFiltersApply(ZDREngineContext* context, const HBArray* filters,
+    ZDRFramebuffer* source, const ZDRVector4& area)
+{
+    const ZDRFXImageFilters* shared = ZDRFXImageFiltersGetShared(context);
+    ZDRVector4 reached = area;
+    Picture picture(context, source);
+    for (int64_t i = 0; i < filters->count(); i++) {
+        HBRef<HFFilter> filter = filters->at<HFFilter>(i);
+        if (!filter)
+            continue;
+        reached = grow(filter, reached);
+        if (filter->kind == HFFilterKind::GaussianBlur)
+            blur(shared, radiusOf(filter), reached, &picture);
+        else
+            picture.run(
+                filter->kind == HFFilterKind::Crop ? shared->copy : shared->invert, reached);
+    }
+    return picture.target();
+}
