@@ -21,6 +21,10 @@ extern HBString* const VORRendererEnableDefaultLightKey;
 extern HBString* const VORRendererEnableDefaultCameraKey; // true unless it is false
 extern HBString* const VORRendererIDKey;
 extern HBString* const VORRendererOffscreenSampleCount; // a number: samples of each pixel
+// Effects, as booleans under these names: "fs-blur" lets what is nearly white glow, "fs-motionblur"
+// leaves trails, "SSAO" darkens corners, "SMAA" smooths edges without refining, and "subsampling"
+// draws at twice the size where there are samples. Depth of field belongs to the camera
+// (VORCamera::setFocalBlurRadius), blurred nodes have filters (HFFilter).
 
 // Draws a scene, without a window or into the framebuffer of the application:
 //

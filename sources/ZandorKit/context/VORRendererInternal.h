@@ -127,6 +127,7 @@ struct VORRendererReserved : VORObjectReserved {
     VORRendererFrame drawScene();
     void drawTree(ZDRNode* node); // without a frame around it
     VORRendererFrame drawOffscreen(const ZDRVector2& size);
+    void leaveOffscreen();
     bool showsFrameBefore();
     HBRef<HGImage> copyPicture(int32_t width, int32_t height);
     // With no lock.

@@ -151,6 +151,12 @@ VORRendererFrame VORRendererReserved::drawOffscreen(const ZDRVector2& size)
     return frame;
 }
 
+void VORRendererReserved::leaveOffscreen()
+{
+    if (offscreenFramebuffer)
+        ZDRRendererContextUnbindFramebuffer(engineContext()->rendererContext);
+}
+
 void VORRenderer::render()
 {
     auto& own = state<VORRendererReserved>();
@@ -180,7 +186,7 @@ void VORRendererReserved::renderFrame()
             return;
         ProgramState state;
         frame = drawOffscreen(renderer.offscreenBufferSize());
-        ZDRRendererContextUnbindFramebuffer(engineContext()->rendererContext);
+        leaveOffscreen();
     }
     finish(frame);
 }
@@ -283,11 +289,12 @@ HBRef<HGImage> VORRenderer::copySnapshotWithSize(const ZDRVector2& size)
             return nullptr;
         ProgramState state;
         frames[0] = own.drawOffscreen(size);
-        if (own.showsFrameBefore())
+        if (own.showsFrameBefore()) {
+            own.leaveOffscreen();
             frames[1] = own.drawOffscreen(size);
+        }
         picture = own.copyPicture(int32_t(size.x), int32_t(size.y));
-        if (own.offscreenFramebuffer)
-            ZDRRendererContextUnbindFramebuffer(engineContext()->rendererContext);
+        own.leaveOffscreen();
     }
     for (const VORRendererFrame& frame : frames)
         own.finish(frame);

@@ -17,6 +17,9 @@
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+#include <algorithm>
+#include <epoxy/gl.h>
+
 constinit uint8_t ZDRSMAADisableTemporal = 0;
 
 static constexpr uint16_t kIterationsOfAFinishedPicture = 81;
@@ -197,9 +200,17 @@ void GraphBuilder::addFilters(ZDRFXRenderPass* outerPass)
     }
 }
 
+// Those of the window, or of the framebuffer that the program has bound.
+static uint32_t samplesOfDestination(const ZDREngineContext* context)
+{
+    GLint bound = 0;
+    glGetIntegerv(GL_SAMPLES, &bound);
+    return uint32_t(std::max(bound, context->rendererContext->glContext->pixelFormat->samples));
+}
+
 void GraphBuilder::build()
 {
-    fxContext->sampleCount = context->rendererContext->glContext->pixelFormat->samples;
+    fxContext->sampleCount = samplesOfDestination(context);
     ZDRFXRenderGraphAddConsumer(graph, root);
     ZDRFXContextSetRenderGraph(fxContext, graph);
     addEffects();

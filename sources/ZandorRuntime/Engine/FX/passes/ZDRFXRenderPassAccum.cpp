@@ -113,7 +113,9 @@ static bool execute(ZDRFXRenderPass* pass, ZDREngineContext* context, double tim
         return false;
     }
     ZDRRendererContext* rendererContext = ZDREngineContextGetRendererContext(context);
+    ZDRVector4 viewport = ZDRRendererContextGetViewport(rendererContext);
     ZDRRendererContextBindFramebuffer(rendererContext, accum->sum);
+    ZDRRendererContextSetViewport(rendererContext, {0, 0, accum->sum->width, accum->sum->height});
     GLboolean blends = glIsEnabled(GL_BLEND);
     GLint factors[4];
     const GLenum names[] = {
@@ -127,6 +129,7 @@ static bool execute(ZDRFXRenderPass* pass, ZDREngineContext* context, double tim
         GLenum(factors[0]), GLenum(factors[1]), GLenum(factors[2]), GLenum(factors[3]));
     (blends ? glEnable : glDisable)(GL_BLEND);
     ZDRRendererContextUnbindFramebuffer(rendererContext);
+    ZDRRendererContextSetViewport(rendererContext, viewport);
     return HBIsTrue(ZDRFXRenderPassGetInput(pass, kZDRFXJitteringSkipUpdateOutput))
         || drawMean(accum, context, frameCount, time);
 }

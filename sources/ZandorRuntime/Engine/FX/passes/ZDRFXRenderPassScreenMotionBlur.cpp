@@ -1,3 +1,4 @@
+#include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassCopy.h"
@@ -14,6 +15,7 @@ struct ScreenMotionBlur : ZDRFXRenderPass {
     HBRef<ZDRFXRenderPass> blend, copy;
     HBRef<ZDRFramebuffer> history, next;
     bool hasHistory = false;
+    bool isFirstFrame = true;
 };
 
 } // namespace
@@ -38,6 +40,7 @@ static void cleanup(ZDRFXRenderPass* pass, ZDREngineContext* context)
         *framebuffer = nullptr;
     }
     blur->hasHistory = false;
+    blur->isFirstFrame = true;
 }
 
 static HBRef<ZDRFramebuffer> makeHistory(ZDREngineContext* context, const ZDRVector2& size)
@@ -73,12 +76,18 @@ static bool execute(ZDRFXRenderPass* pass, ZDREngineContext* context, double tim
         HBObject* before = blur->hasHistory ? textureOf(blur->history) : shown;
         ZDRFXRenderPassSetInput(blur->blend, kZDRFramebufferColorSlot0Key, shown);
         ZDRFXRenderPassSetInput(blur->blend, kZDRFramebufferColorSlot1Key, before);
+        ZDRVector4 viewport = ZDRRendererContextGetViewport(renderer);
         ZDRRendererContextBindFramebuffer(renderer, blur->next);
-        blur->hasHistory = ZDRFXRenderPassExecute(blur->blend, context, time);
+        ZDRRendererContextSetViewport(renderer, {0, 0, blur->next->width, blur->next->height});
+        ZDRFXRenderPassExecute(blur->blend, context, time);
         ZDRRendererContextUnbindFramebuffer(renderer);
+        ZDRRendererContextSetViewport(renderer, viewport);
         std::swap(blur->history, blur->next);
-        if (blur->hasHistory)
-            shown = textureOf(blur->history);
+        shown = textureOf(blur->history);
+        // Antialiasing that mixes two frames has only one of them at first.
+        blur->hasHistory =
+            !blur->isFirstFrame || !ZDREngineContextGetFXContext(context)->usesTemporalSMAA;
+        blur->isFirstFrame = false;
     }
     ZDRFXRenderPassSetInput(blur->copy, kZDRFramebufferColorSlot0Key, shown);
     return ZDRFXRenderPassExecute(blur->copy, context, time);
