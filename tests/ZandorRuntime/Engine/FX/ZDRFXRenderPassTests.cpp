@@ -5,6 +5,7 @@
 #include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderGraph.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXImageFilters.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassCopy.h"
 #include "ZandorRuntime/Engine/ResourceManager/GPUFixture.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
@@ -189,6 +190,35 @@ TEST_P(RenderPasses, AccumulateFrames)
     for (const auto& pass : {scene, accumulation})
         ZDRFXRenderPassCleanup(pass, engine);
     EXPECT_EQ(engine->rendererContext->stats.fboCount, 0u);
+}
+
+// The left half is white.
+TEST_P(RenderPasses, BlurAsTheFilterDoes)
+{
+    ZDRFXRenderPassCallbacks callbacks;
+    callbacks.execute = [](ZDRFXRenderPass*, ZDREngineContext*, double) {
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(0, 0, 32, 64);
+        glClearColor(1, 1, 1, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        glDisable(GL_SCISSOR_TEST);
+        return true;
+    };
+    auto half = ZDRFXRenderPassCreateWithName("half"_hb, &callbacks);
+    auto blur = ZDRFXRenderPassCreateHFGaussianBlur();
+    ZDRFXRenderPassSetRadius(blur, 2.5f);
+    connect(half, blur);
+    GLPicture picture(64, 64);
+    for (int frame = 0; frame < 2; frame++) {
+        run(half);
+        run(blur);
+        const int reds[] = {246, 235, 215, 185, 148, 107, 70, 40, 20, 9};
+        for (int i = 0; i < 10; i++)
+            EXPECT_NEAR(readPixel(27 + i, 32)[0], reds[i], 2) << i;
+    }
+    for (const auto& pass : {half, blur})
+        ZDRFXRenderPassCleanup(pass, engine);
+    ZDRFXContextDeleteHFSharedFBO(fxContext(), engine);
 }
 
 TEST_P(RenderPasses, SayWhatACopyLacks)

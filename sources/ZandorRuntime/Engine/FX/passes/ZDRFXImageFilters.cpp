@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassStep.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
+#include "ZandorRuntime/Foundation/ZDRLog.h"
 
 #include <algorithm>
 #include <cmath>
@@ -223,4 +224,61 @@ ZDRFramebuffer* ZDRFXImageFiltersApply(ZDREngineContext* context, const HBArray*
                 filter->kind == HFFilterKind::Crop ? shared->copy : shared->invert, reached);
     }
     return picture.target();
+}
+
+// A pass that draws one filter
+
+namespace {
+
+struct FilterPass : ZDRFXRenderPass {
+    HBRef<HFFilter> filter;
+};
+
+} // namespace
+
+static void copyTexture(ZDREngineContext* context, HBObject* texture)
+{
+    ZDRFXRenderPass* copy = ZDRFXImageFiltersGetShared(context)->copy;
+    ZDRFXRenderPassSetInput(copy, kZDRFramebufferColorSlot0Key, texture);
+    ZDRFXRenderPassExecute(copy, context, 0);
+    ZDRFXRenderPassSetInput(copy, kZDRFramebufferColorSlot0Key, nullptr);
+}
+
+static bool executeFilter(ZDRFXRenderPass* pass, ZDREngineContext* context, double)
+{
+    auto input = HBCast<ZDRTexture>(ZDRFXRenderPassGetInput(pass, kZDRFramebufferColorSlot0Key));
+    if (!input) {
+        ZDRLogErr("no input in HFGaussianBlur pass");
+        return false;
+    }
+    HFFilter* filter = static_cast<FilterPass*>(pass)->filter;
+    filter->setValue(pass->radius, "radius"_hb);
+    ZDRRendererContext* renderer = ZDREngineContextGetRendererContext(context);
+    ZDRVector4 viewport = ZDRRendererContextGetViewport(renderer);
+    GLfloat clearColor[4];
+    glGetFloatv(GL_COLOR_CLEAR_VALUE, clearColor);
+
+    ZDRFramebuffer* source = ZDRFXImageFiltersBindTarget(context, {input->width, input->height});
+    copyTexture(context, input);
+    ZDRFXImageFiltersUnbindTarget(context);
+    ZDRFramebuffer* result = ZDRFXImageFiltersApply(
+        context, HBArrayCreate({filter}).get(), source, {0, 0, input->width, input->height});
+    ZDRRendererContextSetViewport(renderer, viewport);
+    glClearColor(clearColor[0], clearColor[1], clearColor[2], clearColor[3]);
+    copyTexture(context, ZDRFramebufferGetTextureWithSlot(result, kZDRFramebufferColorSlot0Key));
+    for (ZDRFramebuffer* target : {source, result})
+        ZDRFXImageFiltersFreeTarget(context, target);
+    return true;
+}
+
+HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateHFGaussianBlur()
+{
+    auto pass = HBCreate<FilterPass>();
+    pass->name = "HFGaussianBlur"_hb;
+    pass->radius = 10;
+    pass->filter = HFFilterCreate("GaussianBlur"_hb);
+    pass->callbacks.execute = executeFilter;
+    pass->callbacks.copyRequiredOutputTargetSlots =
+        kZDRFXRenderPassCopyCallbacks.copyRequiredOutputTargetSlots;
+    return pass;
 }

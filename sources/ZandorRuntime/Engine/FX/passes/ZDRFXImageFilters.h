@@ -41,3 +41,6 @@ void ZDRFXImageFiltersFreeTarget(ZDREngineContext* context, ZDRFramebuffer* targ
 ZDRVector4 ZDRFXImageFiltersGrowArea(const HBArray* filters, ZDRVector4 area);
 ZDRFramebuffer* ZDRFXImageFiltersApply(ZDREngineContext* context, const HBArray* filters,
     ZDRFramebuffer* source, const ZDRVector4& area);
+
+// Shows its input blurred by the pass's radius, 10 at first, as the filter does it.
+HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateHFGaussianBlur();
