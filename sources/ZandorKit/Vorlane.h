@@ -17,6 +17,8 @@
 #include "Host/Graphics/HGImage.h"
 #include "Host/Graphics/HGImageWriter.h"
 #include "ZandorKit/classes/VORAnimationEvent.h"
+#include "ZandorKit/classes/VORBoundingBox.h"
+#include "ZandorKit/classes/VORBoundingSphere.h"
 #include "ZandorKit/classes/VORBox.h"
 #include "ZandorKit/classes/VORCamera.h"
 #include "ZandorKit/classes/VORCapsule.h"

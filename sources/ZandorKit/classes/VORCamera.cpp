@@ -66,8 +66,8 @@ static constexpr VORMember kMembers[] = {
         projection<ZDRProjectionInfosSetOrtho, bool>>("usesOrthographicProjection"_hb, 10, nullptr),
     VORValue<&VORCamera::projectionTransform, &VORCamera::setProjectionTransform,
         &VORCameraReserved::customProjection, projectionMatrix,
-        projection<ZDRProjectionInfosSetMatrix, HCTransform3D>>(
-        "projectionTransform"_hb, 12, "projectionTransform"_hb, kVORMemberNotCopied),
+        projection<ZDRProjectionInfosSetMatrix, HCTransform3D>>("projectionTransform"_hb, 12,
+        "projectionTransform"_hb, kVORMemberNotCopied | kVORMemberReadOnlyForScripts),
     VORValue<&VORCamera::focalDistance, &VORCamera::setFocalDistance,
         &VORCameraReserved::focalDistance, ZDRCameraGetFocalDistance, ZDRCameraSetFocalDistance>(
         "focalDistance"_hb, 6),

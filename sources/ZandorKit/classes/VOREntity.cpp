@@ -12,6 +12,7 @@ static bool apply(HBObject*, uint64_t, HBObject*, HBString*, double);
 static constexpr VORMember kMembers[] = {
     VORValue<&VOREntity::name, &VOREntity::setName, &VOREntityReserved::name, ZDREntityGetName,
         ZDREntitySetName>("name"_hb, 0, nullptr),
+    VORMessage<&VOREntity::copy>("copy"_hb),
     VORProperty<&VOREntity::identifier, &VOREntity::setIdentifier>(
         "identifier"_hb, kVORMemberHidden),
 };

@@ -2,6 +2,8 @@
 
 #include "Host/Base/HBException.h"
 #include "Host/Base/HBFormat.h"
+#include "ZandorKit/classes/VORBoundingBox.h"
+#include "ZandorKit/classes/VORBoundingSphere.h"
 #include "ZandorKit/classes/VORFloor.h"
 #include "ZandorKit/classes/VORLevelOfDetail.h"
 #include "ZandorKit/utils/VORLog.h"
@@ -41,6 +43,8 @@ static constexpr VORMember kMembers[] = {
     VORMessage<&VORGeometry::geometrySourcesForSemantic>("geometrySourcesForSemantic"_hb),
     VORMessage<&VORGeometry::geometryElementCount>("geometryElementCount"_hb),
     VORMessage<&VORGeometry::geometryElementAtIndex>("geometryElementAtIndex"_hb),
+    VORMessage<&VORGeometry::getBoundingBox>("getBoundingBox"_hb),
+    VORMessage<&VORGeometry::getBoundingSphere>("getBoundingSphere"_hb),
     VORProperty<&VORGeometry::levelsOfDetail, &VORGeometry::setLevelsOfDetail>(
         "levelsOfDetail"_hb, kVORMemberHidden),
 };
@@ -433,6 +437,16 @@ bool VORGeometry::getBoundingSphereCenter(VORVector3* center, double* radius) co
     if (radius)
         *radius = sphere.radius;
     return true;
+}
+
+HBRef<VORBoundingBox> VORGeometry::getBoundingBox() const
+{
+    return VORBoundingBox::boundingBoxOf(this);
+}
+
+HBRef<VORBoundingSphere> VORGeometry::getBoundingSphere() const
+{
+    return VORBoundingSphere::boundingSphereOf(this);
 }
 
 // Levels of detail

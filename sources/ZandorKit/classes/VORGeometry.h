@@ -7,6 +7,8 @@
 #include <memory>
 
 struct HBDictionary;
+struct VORBoundingBox;
+struct VORBoundingSphere;
 struct VORBox;
 struct VORCapsule;
 struct VORCone;
@@ -63,6 +65,8 @@ struct VORGeometry : VORShadable {
     virtual bool getBoundingBoxMin(VORVector3* minimum, VORVector3* maximum) const;
     void setBoundingBoxMin(const VORVector3* minimum, const VORVector3* maximum);
     virtual bool getBoundingSphereCenter(VORVector3* center, double* radius) const;
+    HBRef<VORBoundingBox> getBoundingBox() const; // for scripts; null when there is none
+    HBRef<VORBoundingSphere> getBoundingSphere() const;
 
     // What is drawn in its place when its node is far or small.
     HBArrayOf<VORLevelOfDetail> levelsOfDetail() const;

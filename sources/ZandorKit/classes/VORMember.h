@@ -14,6 +14,7 @@ enum VORMemberFlag : uint32_t {
     kVORMemberNotCopied = 0x2,
     kVORMemberInherited = 0x4, // only says where scripts see a member of a base class
     kVORMemberStored = 0x8,    // a plain value
+    kVORMemberReadOnlyForScripts = 0x10,
 };
 
 // A property or a message of a public class, as key-value coding, scripts and tools know it: a row
@@ -24,7 +25,7 @@ struct VORMember {
 
     // Of a property. Without a getter it is a custom one, whose values the object keeps.
     ZDRBaseType baseType = kZDRBaseTypeNone; // kZDRBaseTypePtr: an object
-    HBClass* valueClass = nullptr;           // of objects; null: any
+    HBClass* valueClass = nullptr;           // of objects that can be set; null: any
     HBRef<HBObject> (*get)(VORObject* object) = nullptr;
     bool (*set)(VORObject* object, HBObject* value) = nullptr; // false: a value of another kind
 
@@ -102,8 +103,11 @@ constexpr VORMember VORProperty(HBString* name, uint32_t flags = 0)
         .baseType = VORBaseTypeOf<Value>(),
         .valueClass = kVORIsObject<Value> ? VORClassOfValue<Value>() : nullptr,
         .get = VORGetProperty<getter>};
-    if constexpr (!std::is_null_pointer_v<decltype(setter)>)
+    if constexpr (!std::is_null_pointer_v<decltype(setter)>) {
+        using Given = std::tuple_element_t<0, VORArgumentsOf<setter>>;
+        member.valueClass = kVORIsObject<Given> ? VORClassOfValue<Given>() : nullptr;
         member.set = VORSetProperty<setter>;
+    }
     return member;
 }
 
@@ -159,7 +163,7 @@ template <class T> constexpr VORMember VORCustomProperty(HBString* name, uint32_
     return {.name = name, .flags = flags, .baseType = VORBaseTypeOf<T>()};
 }
 
-// A member of a base class, at this place for scripts.
+// A member of a base class, at this place for scripts, also when it is hidden there.
 constexpr VORMember VORInherited(HBString* name)
 {
     return {.name = name, .flags = kVORMemberInherited};

@@ -1,6 +1,8 @@
 #include "ZandorKit/classes/VORNodeInternal.h"
 
 #include "Host/Base/HBLock.h"
+#include "ZandorKit/classes/VORBoundingBox.h"
+#include "ZandorKit/classes/VORBoundingSphere.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
@@ -23,7 +25,8 @@ static constexpr VORMember kMembers[] = {
     place<&VORNode::rotation, &VORNode::setRotation>("rotation"_hb, "rotation.axisAngle"_hb),
     place<&VORNode::pivot, &VORNode::setPivot>("pivot"_hb, "transform.pivot"_hb),
     place<&VORNode::scale, &VORNode::setScale>("scale"_hb, "scale"_hb),
-    place<&VORNode::worldTransform, &VORNode::setWorldTransform>("worldTransform"_hb, nullptr),
+    place<&VORNode::worldTransform, &VORNode::setWorldTransform>(
+        "worldTransform"_hb, nullptr, kVORMemberReadOnlyForScripts),
     VORValue<&VORNode::isHidden, &VORNode::setHidden, &VORNodeReserved::isHidden, ZDRNodeIsHidden,
         ZDRNodeSetHidden>("hidden"_hb, 7),
     VORValue<&VORNode::opacity, &VORNode::setOpacity, &VORNodeReserved::opacity, ZDRNodeGetAlpha,
@@ -58,6 +61,8 @@ static constexpr VORMember kMembers[] = {
     VORMessage<&VORNode::clone>("clone"_hb),
     VORInherited("removeAllAnimations"_hb),
     VORInherited("animationKeys"_hb),
+    VORMessage<&VORNode::getBoundingBox>("getBoundingBox"_hb),
+    VORMessage<&VORNode::getBoundingSphere>("getBoundingSphere"_hb),
 
     place<&VORNode::quaternion, &VORNode::setQuaternion>(
         "quaternion"_hb, "rotation.quaternion"_hb, kVORMemberHidden),

@@ -5,6 +5,8 @@
 #include <functional>
 
 struct HGLContext;
+struct VORBoundingBox;
+struct VORBoundingSphere;
 struct VORCamera;
 struct VORConstraint;
 struct VORGeometry;
@@ -163,6 +165,8 @@ struct VORNode : VOREntity {
     bool getBoundingBoxMin(VORVector3* minimum, VORVector3* maximum) const;
     void setBoundingBoxMin(const VORVector3* minimum, const VORVector3* maximum);
     bool getBoundingSphereCenter(VORVector3* center, double* radius) const;
+    HBRef<VORBoundingBox> getBoundingBox() const; // for scripts; null when there is none
+    HBRef<VORBoundingSphere> getBoundingSphere() const;
 
     // Stored with the node in scene files. Not part of transactions.
     HBRef<HBObject> attributeForKey(const HBRef<HBString>& key) const;

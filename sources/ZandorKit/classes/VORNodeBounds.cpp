@@ -1,5 +1,7 @@
 // Bounding volumes of all that is drawn below a node, worked out from the public objects.
 
+#include "ZandorKit/classes/VORBoundingBox.h"
+#include "ZandorKit/classes/VORBoundingSphere.h"
 #include "ZandorKit/classes/VORNodeInternal.h"
 
 #include <algorithm>
@@ -107,4 +109,14 @@ bool VORNode::getBoundingSphereCenter(VORVector3* center, double* radius) const
     if (radius)
         *radius = sphere->radius;
     return true;
+}
+
+HBRef<VORBoundingBox> VORNode::getBoundingBox() const
+{
+    return VORBoundingBox::boundingBoxOf(this);
+}
+
+HBRef<VORBoundingSphere> VORNode::getBoundingSphere() const
+{
+    return VORBoundingSphere::boundingSphereOf(this);
 }

@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <iterator>
 
-static constexpr VORMember kMembers[] = {VORMessage<&VORObject::copy>("copy"_hb)};
+static constexpr VORMember kMembers[] = {VORMessage<&VORObject::description>("description"_hb)};
 
 constinit VORClass kVORObjectClass{{.name = "VORObject", .members = kMembers}};
 

@@ -14,6 +14,7 @@ enum : uint32_t { kSetRootNode = 0 };
 static bool apply(HBObject*, uint64_t, HBObject*, HBString*, double);
 
 static constexpr VORMember kMembers[] = {
+    VORMessage<&VORScene::sceneForJavascript>("constructor"_hb),
     VORProperty<&VORScene::rootNode, &VORScene::setRootNode>("rootNode"_hb),
     VORProperty<&VORScene::startTime, &VORScene::setStartTime>("startTime"_hb),
     VORProperty<&VORScene::endTime, &VORScene::setEndTime>("endTime"_hb),

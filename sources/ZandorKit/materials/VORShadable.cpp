@@ -11,7 +11,7 @@ HBString* const VORShaderModifierEntryPointLightingModel =
 HBString* const VORShaderModifierEntryPointFragment = "VORShaderModifierEntryPointFragment"_hb;
 
 static constexpr VORMember kMembers[] = {
-    VORProperty<&VORShadable::program, &VORShadable::setProgram>("program"_hb),
+    VORProperty<&VORShadable::program, &VORShadable::setProgram>("program"_hb, kVORMemberHidden),
     VORProperty<&VORShadable::shaderModifiers, &VORShadable::setShaderModifiers>(
         "shaderModifiers"_hb, kVORMemberHidden),
 };
