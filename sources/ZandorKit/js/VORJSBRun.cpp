@@ -1,0 +1,157 @@
+// Scripts call native code, and native code runs scripts.
+
+#include "ZandorKit/js/VORJSBConversionsInternal.h"
+#include "ZandorRuntime/Transactions/ZDRTransactionInternal.h"
+
+#include <js/ErrorReport.h>
+#include <js/Promise.h>
+#include <jsfriendapi.h>
+
+bool kVORJSBCollectsAtEachCall = false;
+
+// Errors
+
+VORJSBException::VORJSBException(const HBRef<VORJSBValue>& value, const HBRef<VORJSBValue>& stack)
+    : HBException(
+        "script error"_hb, value ? value->stringValue() : HBRef("the script was ended"_hb))
+    , value(value)
+    , stack(stack)
+{
+}
+
+static HBRef<HBString> copyPlace(JSContext* cx, JS::HandleValue exception, JS::HandleObject stack)
+{
+    JS::ErrorReportBuilder builder(cx);
+    if (!builder.init(
+            cx, JS::ExceptionStack(cx, exception, stack), JS::ErrorReportBuilder::NoSideEffects)) {
+        JS_ClearPendingException(cx);
+        return nullptr;
+    }
+    const JSErrorReport& report = *builder.report();
+    if (!report.lineno)
+        return nullptr;
+    return report.filename && *report.filename
+        ? HBStringCreateWithFormat("%s:%d", report.filename, report.lineno)
+        : HBStringCreateWithFormat("line %d", report.lineno);
+}
+
+void VORJSBRealm::report(JS::HandleValue exception, JS::HandleObject stack)
+{
+    JSContext* cx = engine->context;
+    auto value = wrap(exception);
+    if (errorRoute.leadsToScript) {
+        JS::RootedValue frames(cx, JS::ObjectOrNullValue(stack));
+        throw VORJSBException(value, stack ? wrap(frames) : nullptr);
+    }
+    auto handler = errorRoute.handler;
+    const VORJSBExceptionHandler called =
+        handler ? *handler : value->context()->defaultExceptionHandler();
+    if (!called)
+        return;
+    auto outerPlace = std::exchange(exceptionPlace, copyPlace(cx, exception, stack));
+    called(value);
+    exceptionPlace = std::move(outerPlace);
+}
+
+void VORJSBEntry::fail()
+{
+    JS::ExceptionStack exception(cx);
+    if (JS_IsExceptionPending(cx) && JS::StealPendingExceptionStack(cx, &exception))
+        realm->report(exception.exception(), exception.stack());
+    else if (realm->errorRoute.leadsToScript)
+        throw VORJSBException(nullptr, nullptr);
+}
+
+// From scripts to native code
+
+void VORJSBWillCallNative(VORJSBEngine& engine)
+{
+    if (kVORJSBCollectsAtEachCall)
+        JS_GC(engine.context);
+    if (!engine.finalized.empty())
+        engine.releaseFinalized();
+}
+
+bool VORJSBRethrowToScript(JSContext* cx, VORJSBRealm& realm)
+{
+    try {
+        throw;
+    } catch (const VORJSBException& exception) {
+        JS::RootedValue value(cx), stack(cx);
+        if (exception.value && VORJSBToScript(cx, realm, exception.value, &value)
+            && VORJSBToScript(cx, realm, exception.stack, &stack)) {
+            JS::RootedObject frames(cx, stack.isObject() ? &stack.toObject() : nullptr);
+            JS::SetPendingExceptionStack(cx, JS::ExceptionStack(cx, value, frames));
+        }
+    } catch (const std::bad_alloc&) {
+        JS_ReportOutOfMemory(cx);
+    } catch (const std::exception& exception) {
+        JS_ReportErrorUTF8(cx, "%s", HBFormat("%s", exception.what()).c_str());
+    } catch (...) {
+        JS_ReportErrorUTF8(cx, "native code has failed");
+    }
+    return false;
+}
+
+// From native code to scripts
+
+namespace {
+
+// What a script leaves open would hold up the changes of all threads.
+struct OpenTransactions {
+    const int64_t depth = ZDRTransactionGetCurrentDepth();
+    const int32_t lockCount = ZDRTransactionGetStack().lockCount;
+
+    void closeLaterOnes() const
+    {
+        while (ZDRTransactionGetStack().lockCount > lockCount)
+            ZDRTransactionUnlock();
+        while (ZDRTransactionGetCurrentDepth() > depth)
+            ZDRTransactionCommit();
+    }
+};
+
+} // namespace
+
+// What nobody has caught in a promise is an error like any other.
+static void reportRejected(VORJSBEntry& entry)
+{
+    auto& rejected = entry.realm->engine->rejected;
+    while (!rejected.get().empty()) {
+        JS::RootedObject promise(entry.cx, rejected.get().popCopy());
+        JSAutoRealm entered(entry.cx, promise);
+        JS::RootedValue reason(entry.cx, JS::GetPromiseResult(promise));
+        entry.realm->report(reason, nullptr);
+    }
+}
+
+HBRef<VORJSBValue> VORJSBRun(
+    VORJSBEntry& entry, HBFunctionRef<bool(JS::MutableHandleValue result)> script)
+{
+    JSContext* cx = entry.cx;
+    VORJSBEngine& engine = *entry.realm->engine;
+    const bool isOutermost = !engine.depth;
+    const OpenTransactions open;
+    JS::RootedValue result(cx);
+    JS::ExceptionStack exception(cx);
+
+    engine.depth++;
+    bool hasFinished = script(&result);
+    bool hasException =
+        !hasFinished && JS_IsExceptionPending(cx) && JS::StealPendingExceptionStack(cx, &exception);
+    if (isOutermost && engine.isOwn)
+        js::RunJobs(cx);
+    engine.depth--;
+
+    if (isOutermost && (!hasFinished || !engine.rejected.get().empty()))
+        open.closeLaterOnes();
+    if (hasException)
+        entry.realm->report(exception.exception(), exception.stack());
+    else if (!hasFinished && entry.realm->errorRoute.leadsToScript)
+        throw VORJSBException(nullptr, nullptr);
+    if (isOutermost) {
+        reportRejected(entry);
+        engine.releaseFinalized();
+    }
+    return hasFinished ? entry.realm->wrap(result) : nullptr;
+}

@@ -1,0 +1,7 @@
+#include "ZandorKit/js/VORJSImage.h"
+
+constinit VORClass kVORJSImageClass{{
+    .name = "VORImage",
+    .base = &kVORJSObjectClass,
+    .create = HBCreateInstance<VORJSImage>,
+}};

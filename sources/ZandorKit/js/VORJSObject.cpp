@@ -1,0 +1,3 @@
+#include "ZandorKit/js/VORJSObject.h"
+
+constinit VORClass kVORJSObjectClass{{.name = "VORJSObject", .base = &kVORObjectClass}};
