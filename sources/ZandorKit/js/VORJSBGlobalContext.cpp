@@ -35,6 +35,9 @@ static void finalizeAnchor(JS::GCContext*, JSObject* anchor)
     std::unique_ptr<VORJSBRealm> realm(VORJSBRealm::ofAnchor(anchor));
     if (!realm)
         return;
+    // The rest of it may outlive the collector's memory.
+    realm->anchor = realm->global = nullptr;
+    realm->classes.clear();
     auto engine = realm->engine;
     std::erase(engine->realms, realm.get());
     {
