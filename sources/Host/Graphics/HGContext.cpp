@@ -149,6 +149,12 @@ void HGContext::fillPath()
     end();
 }
 
+void HGContext::clip()
+{
+    cairo_clip(begin());
+    end();
+}
+
 void HGContext::strokePath()
 {
     cairo_stroke(begin());

@@ -30,6 +30,7 @@ struct HGContext : HBObject {
     void addPath(const HBRef<HGPath>& path);
     void strokePath(); // and forgets it, as all that draws does
     void fillPath();
+    void clip(); // to the path, until what was saved is restored
     void strokeRect(const HGRect& rect);
 
     _cairo* cairo = nullptr;

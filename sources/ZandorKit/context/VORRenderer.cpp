@@ -367,12 +367,19 @@ void VORRenderer::setShowsStatistics(bool shows)
 
 uint32_t VORRenderer::statisticsLevel() const
 {
-    return state<VORRendererReserved>().statisticsLevel;
+    auto log = state<VORRendererReserved>().read(&VORRendererReserved::logLayer);
+    return log ? log->logLevel() : 0;
 }
 
 void VORRenderer::setStatisticsLevel(uint32_t level)
 {
-    state<VORRendererReserved>().statisticsLevel = level;
+    auto& own = state<VORRendererReserved>();
+    auto log = level ? own.read(&VORRendererReserved::logLayer) : nullptr;
+    if (level && !log)
+        log = HBCreate<VORRendererLogLayer>();
+    if (log)
+        log->setLogLevel(level);
+    own.exchange(&VORRendererReserved::logLayer, log);
 }
 
 ZDRVector2 VORRenderer::rendererSize() const

@@ -136,7 +136,7 @@ struct VORRenderer : VORObject, VORSceneRenderer {
     bool showsStatistics() const override;
     void setShowsStatistics(bool shows) override;
     uint32_t statisticsLevel() const;
-    void setStatisticsLevel(uint32_t level); // nothing is drawn yet
+    void setStatisticsLevel(uint32_t level); // 1: a line over each frame; 2: all
 
     ZDRVector2 rendererSize() const; // of what it draws into, for statistics
     void setRendererSize(const ZDRVector2& size);

@@ -123,6 +123,10 @@ VORRendererFrame VORRendererReserved::drawScene()
     else
         rendererContext->stats.drawStep = 0;
 
+    auto log = read(&VORRendererReserved::logLayer);
+    if (log)
+        log->frameWillDraw(context);
+
     ZDRTransactionLockScope flushLock(!isPrivate);
     ZDREntityLockScene sceneLock(drawn);
     if (rendererContext->profile == kZDRProfileLegacy) {
@@ -143,6 +147,10 @@ VORRendererFrame VORRendererReserved::drawScene()
         refine(engine, context, sceneTime);
 
     ZDRRendererContextFinishStats(rendererContext);
+    if (log && ZDRFXJitteringGetUpdatesMainFrameBuffer(context))
+        log->frameDidDraw(context);
+    if (log && log->isSliding())
+        ZDREngineContextSetNextFrameTime(context, HBClockNow());
     ZDREngineContextSetForceShaderReload(context, false);
     double next = ZDREngineContextGetNextFrameTime(context);
     nextFrameTime = isAnimating ? std::min(next, HBClockNow()) : next;

@@ -7,6 +7,7 @@
 #include "ZandorKit/classes/VORObjectInternal.h"
 #include "ZandorKit/classes/VORScene.h"
 #include "ZandorKit/context/VORRenderer.h"
+#include "ZandorKit/context/VORRendererLogLayer.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
@@ -61,6 +62,7 @@ struct VORRendererReserved : VORObjectReserved {
     ZDRVector2 viewport{}; // of the last frame
     ZDRVector2 rendererSize{};
     HBRef<VORRenderer> preloadRenderer;
+    HBRef<VORRendererLogLayer> logLayer; // null: no statistics
 
     template <class T> T read(T VORRendererReserved::*field) const
     {
@@ -86,7 +88,6 @@ struct VORRendererReserved : VORObjectReserved {
     std::atomic<bool> isFrozen = false;
     std::atomic<bool> isAnimating = false;
     std::atomic<bool> isJitteringEnabled = false;
-    std::atomic<uint32_t> statisticsLevel = 0;
 
     // Without a window. Written once.
     bool rendersOffscreen = false;

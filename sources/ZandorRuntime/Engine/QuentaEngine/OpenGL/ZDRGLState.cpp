@@ -15,6 +15,7 @@ ZDRGLStateScope::ZDRGLStateScope()
     for (auto& [name, value] : numbers)
         glGetIntegerv(name, &value);
     glGetIntegerv(GL_VIEWPORT, viewport);
+    glGetIntegerv(GL_SCISSOR_BOX, scissorBox);
     glGetBooleanv(GL_COLOR_WRITEMASK, colorMask);
     glGetFloatv(GL_COLOR_CLEAR_VALUE, clearColor);
 }
@@ -44,6 +45,7 @@ ZDRGLStateScope::~ZDRGLStateScope()
     glActiveTexture(GLenum(number(GL_ACTIVE_TEXTURE)));
     glBindTexture(GL_TEXTURE_2D, GLuint(number(GL_TEXTURE_BINDING_2D)));
     glViewport(viewport[0], viewport[1], viewport[2], viewport[3]);
+    glScissor(scissorBox[0], scissorBox[1], scissorBox[2], scissorBox[3]);
     glColorMask(colorMask[0], colorMask[1], colorMask[2], colorMask[3]);
     glClearColor(clearColor[0], clearColor[1], clearColor[2], clearColor[3]);
 }

@@ -24,7 +24,7 @@ private:
         int32_t value = 0;
     };
     Number numbers[13];
-    int32_t viewport[4];
+    int32_t viewport[4], scissorBox[4];
     uint8_t colorMask[4];
     float clearColor[4];
 };

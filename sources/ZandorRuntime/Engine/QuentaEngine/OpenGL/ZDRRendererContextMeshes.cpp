@@ -145,6 +145,7 @@ void ZDRRendererContextUploadMeshSourceToBufferObject(
     ZDRRendererContext* context, ZDRMeshSource* source, ZDRBufferObject* buffer)
 {
     uploadRange(context, buffer, ZDRMeshSourceGetData(source));
+    context->stats.vboUploaded += uint32_t(buffer->memoryBlock->size);
 }
 
 void ZDRRendererContextUploadMeshElementToBufferObject(
