@@ -283,8 +283,11 @@ HBRef<HGLContext> VORView::openGLContext() const
     return made.context;
 }
 
+// GTK belongs to the main thread, and the thread that draws is stopped there.
 void VORView::setOpenGLContext(const HBRef<HGLContext>& context)
 {
+    if (!HBIsMainThread())
+        return HBMainQueueAsync([view = HBRef(this), context] { view->setOpenGLContext(context); });
     auto& own = state<VORViewReserved>();
     if (context == own.read(&VORViewReserved::gl).context)
         return;
@@ -301,8 +304,8 @@ void VORView::clearGLContext()
 HBRef<HGLPixelFormat> VORView::pixelFormat() const
 {
     auto& own = state<VORViewReserved>();
-    if (own.pixelFormat)
-        return own.pixelFormat;
+    if (auto chosen = own.read(&VORViewReserved::pixelFormat))
+        return chosen;
     return own.wantsMultisampling ? defaultPixelFormat() : defaultPixelFormatWithSampleCount(0);
 }
 
@@ -314,16 +317,16 @@ bool VORView::wantsMultisampling() const
 void VORView::setWantsMultisampling(bool wants)
 {
     auto& own = state<VORViewReserved>();
-    if (std::exchange(own.wantsMultisampling, wants) == wants)
+    if (own.wantsMultisampling.exchange(wants) == wants)
         return;
-    if (!own.pixelFormat)
+    if (!own.read(&VORViewReserved::pixelFormat))
         clearGLContext();
     didChangeValueForKey("wantsMultisampling"_hb);
 }
 
 void VORView::setPixelFormat(const HBRef<HGLPixelFormat>& format)
 {
-    state<VORViewReserved>().pixelFormat = format;
+    state<VORViewReserved>().exchange(&VORViewReserved::pixelFormat, format);
     clearGLContext();
 }
 

@@ -22,8 +22,8 @@ extern HBString* const VORViewPixelFormatKey;
 // the view's own, when something moves or has changed. Its delegate is called there, and must not
 // wait for the main thread, which waits for the last frame when the window closes.
 //
-// Functions that are about widgets, events and GL contexts belong to the main thread. All others
-// can be called from any.
+// Functions that are about widgets and events belong to the main thread. All others can be called
+// from any.
 struct VORView : VORRendererOwner {
     static constexpr VORClass& kClass = kVORViewClass;
 
@@ -78,8 +78,8 @@ struct VORView : VORRendererOwner {
     bool asychronousLoading() const { return false; } // not offered
     void setAsynchronousLoading(bool) { }
 
-    // The GL context that frames are drawn in. It is made when it is first needed, and shares with
-    // GTK's where there is a graphics card.
+    // The GL context that frames are drawn in. It is made when the main thread first needs it, and
+    // shares with GTK's where there is a graphics card.
     HBRef<HGLContext> openGLContext() const;
     void setOpenGLContext(const HBRef<HGLContext>& context);
     void clearGLContext(); // the next frame has a new one

@@ -22,17 +22,18 @@ struct VORViewReserved : VORRendererOwnerReserved {
     // Of the main thread.
     GtkWidget* widget = nullptr; // keeps the view, and says when it goes
     HGSize naturalSize;
-    HBRef<HGLPixelFormat> pixelFormat; // null: the default one
-    bool wantsMultisampling = true;
 
     // Guarded by fieldsMutex, like those of the base.
     HBRef<VOREventHandler> eventHandler;
     HBRef<VORScene> scene; // as set; the renderer gets it with a flush
     HBRef<HGColor> backgroundColor;
+    HBRef<HGLPixelFormat> pixelFormat; // null: the default one
     VORToolkitGL gl;
     HBRef<VORDrawing> drawing; // while the widget is in a window
     HGRect frame;              // as GTK has laid the widget out; copied for other threads
     int32_t scale = 1;
+
+    std::atomic<bool> wantsMultisampling = true;
 
     template <class T> T read(T VORViewReserved::*field)
     {

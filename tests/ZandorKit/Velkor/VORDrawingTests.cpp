@@ -133,10 +133,12 @@ struct Passes : FrameCounter {
         VORSceneRenderer& renderer, const HBRef<VORScene>& scene, double time) override
     {
         FrameCounter::rendererWillRenderScene(renderer, scene, time);
+        times.push_back(HBClockNow());
         std::binary_semaphore isShown(0);
         HBMainQueueAsync([&] { isShown.release(); });
         isShown.acquire();
     }
+    std::vector<double> times; // the view's thread writes it; read when that rests
 };
 
 } // namespace
@@ -189,6 +191,7 @@ TEST(VORDrawing, RefinesAPictureThatStandsStill)
     ASSERT_TRUE(waitUntil([&] { return passes->count >= 1 + 81; }));
     runLoopFor(0.1);
     EXPECT_EQ(passes->count, 1 + 81);
+    EXPECT_GE(passes->times[1] - passes->times[0], 0.2);
     EXPECT_LE(differenceOverWhite(window.picture(), refined), 2);
 
     // A change in the middle begins anew.

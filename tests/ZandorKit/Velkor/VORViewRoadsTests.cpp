@@ -3,6 +3,7 @@
 #include "ZandorKit/Velkor/VORToolkitGLInternal.h"
 
 #include <cstdlib>
+#include <epoxy/gl.h>
 
 // Pictures take several roads to the screen, which GTK and its environment decide.
 
@@ -22,6 +23,32 @@ static void testBackground(const HBRef<VORView>& view, const ViewWindow& window)
     }));
 }
 
+// Those that GTK's contexts know.
+static int countTextures(GdkGLContext* context)
+{
+    int count = 0;
+    gdk_gl_context_make_current(context);
+    for (GLuint name = 1; name < 10'000; name++)
+        count += glIsTexture(name);
+    gdk_gl_context_clear_current();
+    return count;
+}
+
+static void testTexturesGo(GdkGLContext* context)
+{
+    int counts[2];
+    for (int& count : counts) {
+        for (int i = 0; i < 5; i++) {
+            auto view = VORView::view();
+            view->setScene(makeHalf());
+            ViewWindow window(view);
+            EXPECT_TRUE(waitUntil([&] { return showsHalf(window.picture()); }));
+        }
+        count = countTextures(context);
+    }
+    EXPECT_LE(counts[1], counts[0]);
+}
+
 // Run by the test below, once for each road.
 TEST(VORViewRoads, DISABLED_ShowHalf)
 {
@@ -39,6 +66,8 @@ TEST(VORViewRoads, DISABLED_ShowHalf)
         EXPECT_TRUE(waitUntil([&] { return showsHalf(window.picture()); }));
         EXPECT_EQ(view->drawableSize(), (ZDRVector2{64. * scale, 64. * scale}));
         testBackground(view, window);
+        if (gl.toolkitContext)
+            testTexturesGo(gl.toolkitContext);
     }
 }
 

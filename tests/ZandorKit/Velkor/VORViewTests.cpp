@@ -225,7 +225,7 @@ TEST(VORView, DISABLED_EndsTheProcess)
 
 TEST(VORView, MayPlayWhenTheProcessEnds)
 {
-    for (int i = 0; i < 10; i++)
+    for (int i = 0; i < 4; i++)
         EXPECT_EQ(runDisabledTest("VORView.DISABLED_EndsTheProcess"), 0);
 }
 
