@@ -57,7 +57,8 @@ struct VORSceneSource : VORObject {
     HBArrayOf<HBObject> entriesPassingTest(
         const std::function<bool(HBObject* entry, HBString* identifier, bool* stop)>& test);
 
-    // Whether a COLLADA document can hold all that there is: not programs of an application.
+    // Whether a COLLADA document can hold all that there is: not programs of an application. What
+    // documents never hold doesn't count here. The second writeToURL in VORScene.h names it.
     bool canExportToColladaWithNoDataLoss();
 
     // What the document says of itself, and the memory that its geometries and textures take.

@@ -1,6 +1,9 @@
 #include "LogLines.h"
 #include "TemporaryFolder.h"
+#include "ZandorIO/ZDRLibrary.h"
+#include "ZandorIO/collada/ColladaAnimationText.h"
 #include "ZandorKit/Vorlane.h"
+#include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
@@ -248,4 +251,68 @@ TEST(ZDRIOColladaAnimationWriter, TellsWhichMovementItLeavesOut)
     EXPECT_EQ(log.take(),
         std::vector<std::string>{"Vorlane IO: error, can't mix animated matrix and affine "
                                  "tranforms for a single node transform"});
+}
+
+TEST(ZDRIOColladaAnimationWriter, KeepsClipsForTheApplication)
+{
+    TemporaryFolder folder;
+    auto path = folder.write("walk.dae",
+        colladaDocument(colladaAnimations(colladaAnimation("walk-x", "n/t.X", {{2, 3}, {4, 10}}))
+                + "<library_animation_clips><animation_clip id=\"walk\" start=\"2\" end=\"5\">"
+                  "<instance_animation url=\"#walk-x\"/></animation_clip>"
+                  "</library_animation_clips>",
+            "<node id=\"n\" name=\"n\"><translate sid=\"t\">1 0 0</translate></node>"));
+    for (int i = 0; i < 2; i++) { // as it was written elsewhere, and by us
+        auto url = HBURLCreateWithFileSystemPath(path);
+        auto source = VORSceneSource::sceneSourceWithURL(url);
+        auto scene = source->sceneWithOptions();
+        ASSERT_TRUE(scene);
+        HBRef<ZDRLibrary> library = source->library();
+        auto clip = HBCast<ZDRAnimationGroup>(ZDRLibraryGetEntryWithDocumentID(library, "walk"_hb));
+        ASSERT_TRUE(clip && ZDRAnimationGroupIsAnimationClip(clip));
+        EXPECT_EQ(clip->timeOffset, 2);
+        EXPECT_EQ(clip->duration, 3);
+        EXPECT_EQ(clip->subGroups->count(), 1);
+        EXPECT_EQ(valueAt(scene, "", nullptr, 2.5)[12], 1); // it waits
+        ASSERT_TRUE(scene->writeToURL(
+            url, HBDictionaryCreate({{VORSceneSourceInputSource, source.get()}}), nullptr));
+    }
+}
+
+static HBRef<HBData> drawAt(const HBRef<VORScene>& scene, double time)
+{
+    auto renderer = VORRenderer::offscreenRendererWithSize({64, 64});
+    renderer->setScene(scene);
+    renderer->setCurrentTime(time);
+    return HGImageCopyEncoded(renderer->copySnapshotWithSize({64, 64}), HGFileFormat::PNG);
+}
+
+// A pivot becomes a node of its own, which has what doesn't turn about it.
+TEST(ZDRIOColladaAnimationWriter, TurnsAndFadesNodesWithAPivot)
+{
+    auto door = VORNode::nodeWithGeometry(VORBox::boxWithWidth(2, 3, 0.1, 0));
+    auto red = VORMaterial::materialWithColor(HGColorCreate(1, 0, 0));
+    red->setLightingModelName(VORLightingModelConstant);
+    door->geometry()->setFirstMaterial(red);
+    door->setPivot({1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, -1, 0, 0, 1});
+    auto add = [&](HBString* keyPath, const HBArrayOf<HBObject>& values) {
+        auto animation = HCKeyframeAnimationCreate(keyPath);
+        animation->values = values;
+        animation->duration = 2;
+        animation->usesSceneTimeBase = true;
+        door->addAnimation(animation);
+    };
+    add("rotation"_hb, {turn(0, 1, 0, 0), turn(0, 1, 0, 2)});
+    add("opacity"_hb, {HBNumberCreate(1), HBNumberCreate(0.2)});
+    auto eye = VORNode::node();
+    eye->setCamera(VORCamera::camera());
+    eye->setPosition({0, 0, 5});
+    auto scene = VORScene::scene();
+    scene->rootNode()->addChildNode(door);
+    scene->rootNode()->addChildNode(eye);
+    auto read = writeAndRead(scene);
+    ASSERT_TRUE(read);
+    auto picture = drawAt(scene, 1);
+    EXPECT_TRUE(HBEqual(drawAt(read, 1), picture));
+    EXPECT_FALSE(HBEqual(drawAt(scene, 0), picture));
 }
