@@ -5,5 +5,6 @@
 
 #include "ZandorKit/Velkor/VORCameraControlEventHandler.h"
 #include "ZandorKit/Velkor/VOREventHandler.h"
+#include "ZandorKit/Velkor/VORLayerPaintable.h"
 #include "ZandorKit/Velkor/VORView.h"
 #include "ZandorKit/Vorlane.h"

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <epoxy/gl.h>
+#include <gtk/gtk.h>
 #include <vector>
 
 // Shared by the contexts of a group. GTK may let go of it when the view has gone.
@@ -181,4 +182,15 @@ VORPicture VORSurface::copyPicture(bool isOpaque)
             [](void* texture) { delete static_cast<std::shared_ptr<Texture>*>(texture); },
             new std::shared_ptr<Texture>(texture));
     };
+}
+
+void VORAppendPicture(GdkSnapshot* snapshot, GdkTexture* picture, double width, double height)
+{
+    graphene_rect_t area = GRAPHENE_RECT_INIT(0, 0, float(width), float(height));
+    graphene_point_t lowerLeft = GRAPHENE_POINT_INIT(0, float(height));
+    gtk_snapshot_save(snapshot);
+    gtk_snapshot_translate(snapshot, &lowerLeft);
+    gtk_snapshot_scale(snapshot, 1, -1);
+    gtk_snapshot_append_texture(snapshot, picture, &area);
+    gtk_snapshot_restore(snapshot);
 }

@@ -38,3 +38,5 @@ private:
     const std::unique_ptr<Framebuffers> framebuffers;
     const std::shared_ptr<Textures> textures;
 };
+
+void VORAppendPicture(GdkSnapshot* snapshot, GdkTexture* picture, double width, double height);

@@ -1,6 +1,6 @@
 #include "Host/Base/HBQueue.h"
+#include "ZandorKit/Velkor/VORSourcePropertiesInternal.h"
 #include "ZandorKit/Velkor/VORViewInternal.h"
-#include "ZandorKit/classes/VORScene.h"
 
 // The widget of a view. One that an interface file makes has its own.
 struct VORViewWidget {
@@ -8,8 +8,7 @@ struct VORViewWidget {
     VORView* view;       // kept; null until it is needed
     GdkTexture* picture; // the last frame, with the bottom row first
     guint tickID;        // 0: nobody follows the display
-    char* path;          // as set
-    char* url;
+    VORSourceProperties source;
 };
 
 extern "C" GType vor_view_get_type();
@@ -60,12 +59,7 @@ static void snapshot(GtkWidget* widget, GtkSnapshot* snapshot)
     auto height = float(gtk_widget_get_height(widget));
     graphene_rect_t area = GRAPHENE_RECT_INIT(0, 0, width, height);
     if (GdkTexture* picture = cast(widget)->picture) {
-        graphene_point_t lowerLeft = GRAPHENE_POINT_INIT(0, height);
-        gtk_snapshot_save(snapshot);
-        gtk_snapshot_translate(snapshot, &lowerLeft);
-        gtk_snapshot_scale(snapshot, 1, -1);
-        gtk_snapshot_append_texture(snapshot, picture, &area);
-        gtk_snapshot_restore(snapshot);
+        VORAppendPicture(snapshot, picture, width, height);
     } else if (auto color = viewOf(widget)->backgroundColor()) {
         GdkRGBA background{color->red, color->green, color->blue, color->alpha};
         gtk_snapshot_append_color(snapshot, &background, &area);
@@ -249,18 +243,6 @@ static GdkRGBA backgroundColorOf(const VORView* view)
     return {color->red, color->green, color->blue, color->alpha};
 }
 
-// What can't be opened shows nothing.
-static void setSource(VORViewWidget* widget, const char* text, bool isPath)
-{
-    auto url = !text || !*text ? nullptr
-        : isPath               ? HBURLCreateWithFileSystemPath(text)
-                               : HBURLCreate(text);
-    viewOf(widget)->setScene(url ? VORScene::sceneWithURL(url) : nullptr);
-    char*& known = isPath ? widget->path : widget->url;
-    g_free(known);
-    known = g_strdup(text);
-}
-
 static void setProperty(GObject* object, guint number, const GValue* value, GParamSpec*)
 {
     VORView* view = viewOf(object);
@@ -268,8 +250,10 @@ static void setProperty(GObject* object, guint number, const GValue* value, GPar
         (view->*kSwitches[number - kFirstSwitch].set)(g_value_get_boolean(value));
     else if (number == kBackgroundColor)
         setBackgroundColor(view, static_cast<const GdkRGBA*>(g_value_get_boxed(value)));
+    else if (number == kPath)
+        cast(object)->source.setPath(view, value);
     else
-        setSource(cast(object), g_value_get_string(value), number == kPath);
+        cast(object)->source.setURL(view, value);
 }
 
 static void getProperty(GObject* object, guint number, GValue* value, GParamSpec*)
@@ -281,7 +265,8 @@ static void getProperty(GObject* object, guint number, GValue* value, GParamSpec
     else if (number == kBackgroundColor)
         g_value_set_boxed(value, &(color = backgroundColorOf(view)));
     else
-        g_value_set_string(value, number == kPath ? cast(object)->path : cast(object)->url);
+        g_value_set_string(
+            value, number == kPath ? cast(object)->source.path : cast(object)->source.url);
 }
 
 static void installProperties(GObjectClass* type)
@@ -295,9 +280,7 @@ static void installProperties(GObjectClass* type)
     g_object_class_install_property(type, kBackgroundColor,
         g_param_spec_boxed(
             "background-color", nullptr, nullptr, GDK_TYPE_RGBA, GParamFlags(G_PARAM_READWRITE)));
-    for (auto [number, name] : {std::pair(kPath, "path"), std::pair(kURL, "url")})
-        g_object_class_install_property(type, number,
-            g_param_spec_string(name, nullptr, nullptr, nullptr, GParamFlags(G_PARAM_READWRITE)));
+    VORSourceProperties::install(type, kPath, kURL);
 }
 
 // The type
@@ -314,8 +297,7 @@ static void dispose(GObject* object)
 
 static void finalize(GObject* object)
 {
-    g_free(cast(object)->path);
-    g_free(cast(object)->url);
+    cast(object)->source.clear();
     G_OBJECT_CLASS(parentClass)->finalize(object);
 }
 

@@ -1,13 +1,6 @@
-#include "ZandorKit/context/VORLayer.h"
+#include "ZandorKit/context/VORLayerInternal.h"
 
-#include "ZandorKit/classes/VORNode.h"
-#include "ZandorKit/classes/VORScene.h"
-#include "ZandorKit/context/VORRendererOwnerInternal.h"
-
-struct VORLayerReserved : VORRendererOwnerReserved {
-    HGRect bounds;
-    std::atomic<double> contentsScale = 1;
-};
+#include "Host/Base/HBClock.h"
 
 static constexpr VORMember kMembers[] = {
     VORProperty<&VORLayer::scene, &VORLayer::setScene>("scene"_hb),
@@ -31,6 +24,7 @@ constinit VORClass kVORLayerClass{{.name = "VORLayer",
 VORLayer::VORLayer()
     : VORRendererOwner(std::make_unique<VORLayerReserved>())
 {
+    setBackgroundColor(nullptr);
 }
 
 HBRef<VORLayer> VORLayer::layer()
@@ -70,4 +64,63 @@ void VORLayer::setContentsScale(double scale)
 {
     state<VORLayerReserved>().contentsScale = scale;
     setNeedsDisplay();
+}
+
+void VORLayer::setBackgroundColor(const HBRef<HGColor>& color)
+{
+    VORRendererOwner::setBackgroundColor(color ? color : HGColorCreate(0, 0, 0, 0));
+}
+
+bool VORLayer::isOpaque() const
+{
+    return backgroundColor()->alpha == 1;
+}
+
+double VORLayer::beginTime() const
+{
+    return state<VORLayerReserved>().beginTime;
+}
+
+void VORLayer::setBeginTime(double seconds)
+{
+    state<VORLayerReserved>().beginTime = seconds;
+    setNeedsDisplay();
+}
+
+double VORLayer::timeOffset() const
+{
+    return state<VORLayerReserved>().timeOffset;
+}
+
+void VORLayer::setTimeOffset(double seconds)
+{
+    state<VORLayerReserved>().timeOffset = seconds;
+    setNeedsDisplay();
+}
+
+// Frames
+
+VORRendererFrame VORLayerReserved::draw(HGLContext* context)
+{
+    auto& own = VORRendererReserved::of(renderer);
+    auto scene = own.coreScene();
+    ZDREntityLockScene lock(scene);
+    VORLayerPose pose(*this, scene, HBClockNow());
+    own.isMovedByOwner = pose.moves;
+    own.timeAhead = timeOffset - beginTime;
+    return own.draw(context);
+}
+
+// Whoever draws this layer by itself may hold its renderer's lock and wait for the scene. So that
+// lock isn't taken here.
+VORRendererFrame VORLayerReserved::drawWith(
+    VORRendererReserved& other, const ZDRVector2& size, double time)
+{
+    auto& own = VORRendererReserved::of(renderer);
+    own.advanceClock(time);
+    other.follow(own, time);
+    VORLayerPose pose(*this, own.coreScene().get(), time);
+    other.isMovedByOwner = pose.moves;
+    other.timeAhead = timeOffset - beginTime;
+    return other.drawOffscreen(size);
 }

@@ -399,6 +399,28 @@ void VORRenderer::setRendererSize(const ZDRVector2& size)
         VORKitLogWarn("setRendererSize - no renderer context");
 }
 
+void VORRendererReserved::follow(const VORRendererReserved& other, double time)
+{
+    exchange(&VORRendererReserved::scene, other.read(&VORRendererReserved::scene));
+    auto node = other.read(&VORRendererReserved::pointOfView);
+    if (node)
+        exchange(&VORRendererReserved::pointOfView, node);
+    followScene();
+    auto context = engineContext(), otherContext = other.engineContext();
+    if (node)
+        ZDREngineContextSetPointOfView(context, node->nodeRef().get());
+    for (HBString* key :
+        {kZDREngineRenderingOptionForceLighting, kZDREngineRenderingOptionEnableSSAO}) {
+        bool isOn = ZDREngineContextGetBooleanOptionForKey(otherContext, key, false);
+        if (isOn != ZDREngineContextGetBooleanOptionForKey(context, key, false))
+            ZDREngineContextSetRenderingOptionForKey(context, key, HBBooleanFor(isOn));
+    }
+    renderer.setBackgroundColor(other.renderer.backgroundColor());
+    renderer.setDelegate(other.renderer.delegate());
+    systemTime = givenSystemTime = time;
+    sceneTime = other.sceneTime.load();
+}
+
 void VORRenderer::setupSettingsWithRenderer(const VORRenderer& other)
 {
     VORTransactionScope scope;

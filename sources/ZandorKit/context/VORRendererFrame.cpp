@@ -134,7 +134,9 @@ VORRendererFrame VORRendererReserved::drawScene()
         glLoadIdentity();
     }
     VORRendererFrame frame;
-    isAnimating = prepare(drawn, systemTime, sceneTime, &frame, &rendererContext->stats);
+    double shownTime = sceneTime + timeAhead;
+    bool changes = prepare(drawn, systemTime, shownTime, &frame, &rendererContext->stats);
+    isAnimating = changes || isMovedByOwner;
     if (isAnimating || wasAnimating)
         context->sceneHasChanged = true;
 
@@ -142,9 +144,9 @@ VORRendererFrame VORRendererReserved::drawScene()
     if (isRefined)
         ZDRFXSetEnableJittering(context, true);
     ZDREngineContextSetSystemTime(context, systemTime);
-    ZDREngineAdaptorRender(engine, nullptr, sceneTime);
+    ZDREngineAdaptorRender(engine, nullptr, shownTime);
     if (isRefined)
-        refine(engine, context, sceneTime);
+        refine(engine, context, shownTime);
 
     ZDRRendererContextFinishStats(rendererContext);
     if (log && ZDRFXJitteringGetUpdatesMainFrameBuffer(context))
@@ -155,6 +157,7 @@ VORRendererFrame VORRendererReserved::drawScene()
     double next = ZDREngineContextGetNextFrameTime(context);
     nextFrameTime = isAnimating ? std::min(next, HBClockNow()) : next;
     frame.pointOfView = ZDREngineContextGetPointOfView(context);
+    std::ranges::move(std::exchange(animationsOfLayers, {}), std::back_inserter(frame.animations));
     return frame;
 }
 

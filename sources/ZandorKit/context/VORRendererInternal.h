@@ -49,7 +49,10 @@ struct VORRendererReserved : VORObjectReserved {
 
     HBRecursiveMutex mutex{"renderer", HBLockPlace::Renderer};
 
-    int32_t frameDepth = 0; // a callback of a frame may draw another one
+    int32_t frameDepth = 0;      // a callback of a frame may draw another one
+    bool isMovedByOwner = false; // who gives the scene another state in each frame
+    // In materials of the frame, whose delegates are told when it ends.
+    std::vector<HBRef<ZDRAnimationManager>> animationsOfLayers;
 
     // These are read at any time, also while a frame is drawn.
     mutable HBMutex fieldsMutex{"settings of a renderer"};
@@ -79,6 +82,7 @@ struct VORRendererReserved : VORObjectReserved {
 
     // Clocks, in seconds.
     std::atomic<double> sceneTime = 0;
+    std::atomic<double> timeAhead = 0; // the scene is shown so much later
     std::atomic<double> systemTime = 0;
     std::atomic<double> givenSystemTime = kVORNoTime; // without one each frame has its own moment
     std::atomic<double> lastSystemTime = kVORNoTime;  // none since playing began
@@ -99,6 +103,9 @@ struct VORRendererReserved : VORObjectReserved {
 
     // For flushes: it takes no lock that a frame has. The next frame or hit test follows.
     void leaveScene(const HBRef<VORScene>& next);
+
+    // Shows what another one shows at that time. With the scene locked, but not the other renderer.
+    void follow(const VORRendererReserved& other, double systemTime);
 
     void connectEngine(ZDREngineAdaptor* engine);
     // With the renderer locked.

@@ -135,7 +135,8 @@ VORRendererFrame VORRendererReserved::drawOffscreen(const ZDRVector2& size)
         ZDRRendererContextBindFramebuffer(
             context, multisampledFramebuffer ? multisampledFramebuffer : offscreenFramebuffer);
     glViewport(0, 0, width, height);
-    glClearColor(0, 0, 0, 0);
+    ZDRColor4 color = isPrivate ? renderer.backgroundColorComponents() : ZDRColor4{};
+    glClearColor(color.r, color.g, color.b, color.a);
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     VORRendererFrame frame = draw(context->glContext);
     if (multisampledFramebuffer) {

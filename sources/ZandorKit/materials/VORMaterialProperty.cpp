@@ -35,7 +35,7 @@ enum : uint32_t {
     kSetBorderColor = 2,
     kSetAttachment = 3,
     kSetImage = 4,
-    kSetProceduralContents = 6,
+    kSetImageProxy = 6,
     kSetTransform = 7,
     kSetMappingChannel = 8,
     kSetIntensity = 10,
@@ -259,8 +259,8 @@ void VORMaterialProperty::sendAll()
         send(kSetColor, ZDRValueFromColor(own.color).get());
     send(kSetImage, copyZDRImageFromImage(image()).get());
     sendSampler();
-    if (own.proceduralContents)
-        send(kSetProceduralContents, own.proceduralContents);
+    if (own.proceduralContents || own.layer)
+        sendImageProxy();
     if (own.attachment)
         send(kSetAttachment, own.attachment);
     send(kSetTransform, VORStored<HCTransform3D>::arguments(own.contentsTransform).get());
@@ -337,7 +337,7 @@ static bool apply(HBObject* object, uint64_t commandID, HBObject* arguments, HBS
     case kSetImage:
         ZDREffectSlotSetImage(slot, static_cast<ZDRImage*>(arguments));
         return true;
-    case kSetProceduralContents:
+    case kSetImageProxy:
         ZDREffectSlotSetImageProxy(slot, static_cast<ZDRImageProxy*>(arguments));
         return true;
     case kSetTransform:
@@ -362,6 +362,8 @@ HBRef<HBObject> VORMaterialProperty::contents() const
         return attached;
     if (auto picture = image())
         return picture;
+    if (auto shown = layer())
+        return shown;
     return color();
 }
 
@@ -371,14 +373,19 @@ void VORMaterialProperty::setContents(const HBRef<HBObject>& contents)
         return;
     auto attached = HBCast<VORMaterialAttachment>(contents);
     auto plain = HBCast<HGColor>(contents);
+    auto shown = HBCast<VORLayer>(contents);
     if (!attached)
         setAttachment(nullptr);
-    if (attached || plain)
+    if (!shown)
+        setLayer(nullptr);
+    if (attached || plain || shown)
         setImage(nullptr);
     if (plain)
         setColor(plain);
     else if (attached)
         setAttachment(attached);
+    else if (shown)
+        setLayer(shown);
     else
         setImage(contents);
 }
@@ -441,7 +448,36 @@ void VORMaterialProperty::setProceduralContents(const HBRef<VORProceduralContent
     if (contents == own.proceduralContents)
         return;
     own.proceduralContents = contents;
-    send(kSetProceduralContents, contents ? VORImageProxyForContents(contents).get() : nullptr);
+    sendImageProxy();
+}
+
+HBRef<VORLayer> VORMaterialProperty::layer() const
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    return own.model ? own.model->layer() : own.layer;
+}
+
+void VORMaterialProperty::setLayer(const HBRef<VORLayer>& layer)
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.model)
+        return own.model->setLayer(layer);
+    if (layer == own.layer)
+        return;
+    own.layer = layer;
+    sendImageProxy();
+    didChangeValueForKey("contents"_hb);
+}
+
+void VORMaterialProperty::sendImageProxy()
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    HBRef<ZDRImageProxy> proxy;
+    if (own.proceduralContents)
+        proxy = VORImageProxyForContents(own.proceduralContents);
+    else if (own.layer)
+        proxy = VORImageProxyForLayer(own.layer);
+    send(kSetImageProxy, proxy.get());
 }
 
 double VORMaterialProperty::intensity() const

@@ -3,6 +3,7 @@
 #include "Host/Graphics/HGColor.h"
 #include "ZandorKit/classes/VORAnimatable.h"
 
+struct VORLayer;
 struct VORMaterialAttachment;
 struct ZDRTexture;
 struct VORProceduralContents;
@@ -51,8 +52,8 @@ struct VORMaterialProperty : VORAnimatable {
 
     // A colour, or a picture: HBString (a path) or HBURL of a file, HBData with an encoded picture,
     // HGImage or HGBitmap; six square ones of one size in an HBArray for the faces of a cube (+x,
-    // -x, +y, -y, +z, -z); a VORMaterialAttachment. Null and what is none of these show the last
-    // colour. With a cube map things mirror a room:
+    // -x, +y, -y, +z, -z); a VORMaterialAttachment; a VORLayer, which shows another scene. Null and
+    // what is none of these show the last colour. With a cube map things mirror a room:
     // material->reflective()->setContents(
     //     HBArrayCreateWithVector({right, left, top, bottom, front, back}));
     HBRef<HBObject> contents() const;
@@ -63,6 +64,8 @@ struct VORMaterialProperty : VORAnimatable {
     void setImage(const HBRef<HBObject>& image);
     HBRef<VORMaterialAttachment> attachment() const;
     void setAttachment(const HBRef<VORMaterialAttachment>& attachment);
+    HBRef<VORLayer> layer() const;
+    void setLayer(const HBRef<VORLayer>& layer);
     // Covers all other contents until it is set to null.
     HBRef<VORProceduralContents> proceduralContents() const;
     void setProceduralContents(const HBRef<VORProceduralContents>& contents);
@@ -126,6 +129,7 @@ private:
     template <auto field, auto shownField> auto samplerValue() const;
     template <auto field, class T> void setSamplerValue(const T& value, HBString* key);
     void sendSampler();
+    void sendImageProxy();
     void sendAll();
 };
 

@@ -14,6 +14,7 @@ struct VORMaterialPropertyReserved : VORAnimatableReserved {
     HBRef<HBObject> image;
     HBRef<ZDRImage> runtimeImage; // of a loaded slot, until someone asks for the object
     HBRef<VORMaterialAttachment> attachment;
+    HBRef<VORLayer> layer;
     HBRef<VORProceduralContents> proceduralContents;
     HCTransform3D contentsTransform = kZDRMatrix4x4Identity;
     int64_t mappingChannel = -1;

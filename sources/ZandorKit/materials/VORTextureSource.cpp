@@ -1,4 +1,4 @@
-#include "ZandorKit/materials/VORTextureSource.h"
+#include "ZandorKit/materials/VORTextureSourceInternal.h"
 
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Core/ZDRResourceCache.h"
@@ -6,46 +6,24 @@
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Engine/FX/ZDRRenderTarget.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
-#include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
-#include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTextureProxy.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 
 #include <cmath>
 #include <epoxy/gl.h>
 
-static constinit HBClass textureDelegateSourceClass{.name = "VORTextureDelegateSource"};
+constinit HBClass kVORTextureSourceClass{.name = "VORTextureSource"};
 
-// The contents in one GL context. Only for the thread that draws.
-struct VORTextureDelegateSource : HBObject {
-    static constexpr HBClass& kClass = textureDelegateSourceClass;
-
-    HBRef<VORProceduralContents> contents;
-    HBRef<ZDRFramebuffer> framebuffer;
-    ZDRVector2 size;
-    double lastUpdate = NAN; // none yet
-    double nextUpdate = 0;
-
-    HBRef<ZDRTexture> texture(ZDREngineContext* context, const ZDRTextureSampler* sampler);
-    void cleanup(ZDRRendererContext* renderer);
-
-private:
-    bool prepareFramebuffer(ZDRRendererContext* renderer);
-    bool needsUpdate(double time);
-};
-
-void VORTextureDelegateSource::cleanup(ZDRRendererContext* renderer)
+void VORTextureSource::cleanup(ZDRRendererContext* renderer)
 {
     if (framebuffer)
         ZDRRendererContextDeleteFramebuffer(renderer, framebuffer);
     framebuffer = nullptr;
-    lastUpdate = NAN;
 }
 
-bool VORTextureDelegateSource::prepareFramebuffer(ZDRRendererContext* renderer)
+bool VORTextureSource::prepareFramebuffer(ZDRRendererContext* renderer, const ZDRVector2& wanted)
 {
-    ZDRVector2 wanted = contents->contentSize();
     if (!(wanted.x > 0 && wanted.y > 0))
         return false;
     if (framebuffer && wanted == size)
@@ -61,39 +39,82 @@ bool VORTextureDelegateSource::prepareFramebuffer(ZDRRendererContext* renderer)
     return framebuffer != nullptr;
 }
 
-bool VORTextureDelegateSource::needsUpdate(double time)
+HBRef<ZDRTexture> VORTextureSource::presentTexture() const
+{
+    return ZDRFramebufferGetTextureWithSlot(framebuffer, kZDRFramebufferColorSlot0Key);
+}
+
+void VORTextureSource::updateMipmaps(const ZDRTextureSampler* sampler) const
+{
+    auto texture = presentTexture();
+    if (!texture || !ZDRTextureSamplerUseMipmaps(sampler))
+        return;
+    glBindTexture(texture->targetMode, GLuint(texture->name));
+    glGenerateMipmap(texture->targetMode);
+    glBindTexture(texture->targetMode, 0);
+}
+
+double VORTextureSourceTime(const ZDREngineContext* context)
+{
+    const ZDRAnimationManager* animations =
+        context->scene ? ZDRSceneGetAnimationManager(context->scene) : nullptr;
+    return animations ? ZDRAnimationManagerGetSystemTime(animations) : context->systemTime;
+}
+
+// Of the application
+
+namespace {
+
+struct DelegateSource : VORTextureSource {
+    explicit DelegateSource(const HBRef<VORProceduralContents>& contents)
+        : contents(contents)
+    {
+    }
+
+    HBRef<ZDRTexture> texture(ZDREngineContext* context, const ZDRTextureSampler* sampler) override;
+    void cleanup(ZDRRendererContext* renderer) override;
+
+private:
+    bool needsUpdate(double time) const;
+
+    const HBRef<VORProceduralContents> contents;
+    double lastUpdate = NAN; // none yet
+    double nextUpdate = 0;
+};
+
+} // namespace
+
+void DelegateSource::cleanup(ZDRRendererContext* renderer)
+{
+    VORTextureSource::cleanup(renderer);
+    lastUpdate = NAN;
+}
+
+bool DelegateSource::needsUpdate(double time) const
 {
     if (std::isnan(lastUpdate))
         return true;
     return time != lastUpdate && (time > nextUpdate || contents->needsUpdate());
 }
 
-HBRef<ZDRTexture> VORTextureDelegateSource::texture(
+HBRef<ZDRTexture> DelegateSource::texture(
     ZDREngineContext* context, const ZDRTextureSampler* sampler)
 {
     ZDRRendererContext* renderer = context->rendererContext;
-    if (!prepareFramebuffer(renderer))
+    if (!prepareFramebuffer(renderer, contents->contentSize()))
         return nullptr;
-    const ZDRAnimationManager* animations =
-        context->scene ? ZDRSceneGetAnimationManager(context->scene) : nullptr;
-    double time = animations ? ZDRAnimationManagerGetSystemTime(animations) : context->systemTime;
-    HBRef<ZDRTexture> texture =
-        ZDRFramebufferGetTextureWithSlot(framebuffer, kZDRFramebufferColorSlot0Key);
+    double time = VORTextureSourceTime(context);
     if (!needsUpdate(time))
-        return texture;
+        return presentTexture();
 
     ZDRRendererContextBindFramebuffer(renderer, framebuffer);
     glViewport(0, 0, GLsizei(std::ceil(size.x)), GLsizei(std::ceil(size.y)));
     contents->drawInContext(renderer->glContext, time);
     ZDRRendererContextUnbindFramebuffer(renderer);
-    if (ZDRTextureSamplerUseMipmaps(sampler) && texture) {
-        glBindTexture(texture->targetMode, GLuint(texture->name));
-        glGenerateMipmap(texture->targetMode);
-        glBindTexture(texture->targetMode, 0);
-    }
+    updateMipmaps(sampler);
     lastUpdate = time;
     nextUpdate = time + contents->nextFrameTime();
-    return texture;
+    return presentTexture();
 }
 
 // The runtime's side
@@ -101,29 +122,21 @@ HBRef<ZDRTexture> VORTextureDelegateSource::texture(
 static HBRef<ZDRTexture> getTexture(
     ZDREngineContext* context, HBObject* source, ZDRTextureSampler* sampler)
 {
-    return static_cast<VORTextureDelegateSource*>(source)->texture(context, sampler);
+    return static_cast<VORTextureSource*>(source)->texture(context, sampler);
 }
 
 static void cleanup(ZDRRendererContext* renderer, HBObject* source)
 {
-    static_cast<VORTextureDelegateSource*>(source)->cleanup(renderer);
+    static_cast<VORTextureSource*>(source)->cleanup(renderer);
 }
 
-static HBRef<ZDRTextureProxy> copyTextureProxy(
-    ZDRRendererContext*, ZDRTextureSampler*, HBObject* contents)
+static HBRef<ZDRTextureProxy> createTextureProxy(const HBRef<VORTextureSource>& source)
 {
     static constexpr ZDRTextureProxyCallbacks callbacks{getTexture, cleanup};
-    auto source = HBCreate<VORTextureDelegateSource>();
-    source->contents = static_cast<VORProceduralContents*>(contents);
     auto proxy = ZDRTextureProxyCreate();
     ZDRTextureProxySetSource(proxy, source);
     ZDRTextureProxySetCallbacks(proxy, &callbacks);
     return proxy;
-}
-
-static bool isOpaque(HBObject* contents, HBObject*)
-{
-    return static_cast<VORProceduralContents*>(contents)->isOpaque();
 }
 
 static bool isPremultiplied(HBObject*)
@@ -131,14 +144,38 @@ static bool isPremultiplied(HBObject*)
     return true;
 }
 
-HBRef<ZDRImageProxy> VORImageProxyForContents(const HBRef<VORProceduralContents>& contents)
+// The contents are those of a slot, and there is one proxy for them.
+static HBRef<ZDRImageProxy> proxyFor(HBObject* contents, const ZDRImageProxyCallbacks& callbacks)
 {
     ZDRResourceCache* cache = ZDRResourceCacheGetSharedInstance();
     if (auto known = HBCast<ZDRImageProxy>(ZDRResourceCacheGetResource(cache, contents)))
         return known;
     auto proxy = ZDRImageProxyCreate();
     ZDRImageProxySetSource(proxy, contents);
-    ZDRImageProxySetCallbacks(proxy, {copyTextureProxy, isOpaque, isPremultiplied});
+    ZDRImageProxySetCallbacks(proxy, callbacks);
     ZDRResourceCacheAddResource(cache, contents, proxy);
     return proxy;
+}
+
+HBRef<ZDRImageProxy> VORImageProxyForContents(const HBRef<VORProceduralContents>& contents)
+{
+    return proxyFor(contents,
+        {[](ZDRRendererContext*, ZDRTextureSampler*, HBObject* contents) {
+             return createTextureProxy(
+                 HBCreate<DelegateSource>(static_cast<VORProceduralContents*>(contents)));
+         },
+            [](HBObject* contents, HBObject*) {
+                return static_cast<VORProceduralContents*>(contents)->isOpaque();
+            },
+            isPremultiplied});
+}
+
+HBRef<ZDRImageProxy> VORImageProxyForLayer(const HBRef<VORLayer>& layer)
+{
+    return proxyFor(layer,
+        {[](ZDRRendererContext*, ZDRTextureSampler*, HBObject* layer) {
+             return createTextureProxy(VORTextureLayerSourceCreate(static_cast<VORLayer*>(layer)));
+         },
+            [](HBObject* layer, HBObject*) { return static_cast<VORLayer*>(layer)->isOpaque(); },
+            isPremultiplied});
 }

@@ -53,6 +53,7 @@ HBRef<ZDRScene> ZDRSceneGetSceneWithSceneID(uint64_t sceneID);
 
 // Recursive. Code that can use a scope locks with ZDREntityLockScene.
 void ZDRSceneLock(ZDRScene* scene);
+bool ZDRSceneTryLock(ZDRScene* scene); // false when another thread has it
 void ZDRSceneUnlock(ZDRScene* scene);
 
 ZDRNode* ZDRSceneGetRootNode(const ZDRScene* scene);

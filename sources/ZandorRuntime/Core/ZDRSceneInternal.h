@@ -25,8 +25,6 @@ void ZDRSceneShareLock(ZDRScene* scene, ZDRScene* other);
 // has locked it. Who is alone with a scene needs no lock.
 bool ZDRSceneIsOpenHere(uint64_t sceneID);
 
-bool ZDRSceneTryLock(ZDRScene* scene); // false when another thread has it
-
 // What the calling thread is doing, so that a flush waits for nobody who waits for this thread.
 bool ZDRSceneIsLockedHere(); // by ZDRSceneLock
 bool ZDRSceneIsEndingHere();
