@@ -194,21 +194,23 @@ public:
     Copying(JSContext* cx, VORJSBRealm& realm)
         : cx(cx)
         , realm(realm)
-        , path(cx)
+        , places(cx)
     {
     }
 
-    bool copy(JS::HandleValue value, HBClass* type, HBRef<HBObject>* copy);
+    bool copy(JS::HandleValue value, HBClass* type, HBRef<HBObject>* result);
 
 private:
-    bool copyAny(JS::HandleValue value, HBRef<HBObject>* copy);
-    bool copyObject(JS::HandleObject object, HBClass* type, HBRef<HBObject>* copy);
+    bool copyAny(JS::HandleValue value, HBRef<HBObject>* result);
+    bool copyObject(JS::HandleObject object, HBClass* type, HBRef<HBObject>* result);
     bool copyElements(JS::HandleObject object, bool isSet, HBRef<HBMutableArray>* elements);
     bool copyProperties(JS::HandleObject object, HBRef<HBMutableDictionary>* properties);
 
     JSContext* const cx;
     VORJSBRealm& realm;
-    JS::RootedObjectVector path; // from the outermost one
+    JS::RootedObject places;             // a script's Map from each object to the place of its copy
+    std::vector<HBRef<HBObject>> copies; // null while one is being made
+    double count = 0;                    // of what is in all of them
 };
 
 } // namespace
@@ -230,14 +232,14 @@ bool Copying::copyElements(JS::HandleObject object, bool isSet, HBRef<HBMutableA
         if (!iterator.init(set))
             return false;
         while (iterator.next(&element, &isDone) && !isDone) {
-            if (!copy(element, nullptr, &copied))
+            if (!VORJSBCheckLength(cx, ++count) || !copy(element, nullptr, &copied))
                 return false;
             (*elements)->append(orNull(copied));
         }
         return isDone;
     }
     uint32_t length;
-    if (!JS::GetArrayLength(cx, object, &length) || !VORJSBCheckLength(cx, length))
+    if (!JS::GetArrayLength(cx, object, &length) || !VORJSBCheckLength(cx, count += length))
         return false;
     for (uint32_t i = 0; i < length; i++) {
         if (!JS_GetElement(cx, object, i, &element) || !copy(element, nullptr, &copied))
@@ -251,7 +253,7 @@ bool Copying::copyProperties(JS::HandleObject object, HBRef<HBMutableDictionary>
 {
     *properties = HBMutableDictionaryCreate();
     JS::Rooted<JS::IdVector> keys(cx, JS::IdVector(cx));
-    if (!JS_Enumerate(cx, object, &keys))
+    if (!JS_Enumerate(cx, object, &keys) || !VORJSBCheckLength(cx, count += double(keys.length())))
         return false;
     JS::RootedId key(cx);
     JS::RootedValue value(cx);
@@ -266,19 +268,26 @@ bool Copying::copyProperties(JS::HandleObject object, HBRef<HBMutableDictionary>
     return true;
 }
 
-bool Copying::copyObject(JS::HandleObject object, HBClass* type, HBRef<HBObject>* copy)
+bool Copying::copyObject(JS::HandleObject object, HBClass* type, HBRef<HBObject>* result)
 {
     js::AutoCheckRecursionLimit recursion(cx);
     if (!recursion.check(cx))
         return false;
-    for (JSObject* outer : path) {
-        if (outer == object) {
+    JS::RootedValue key(cx, JS::ObjectValue(*object)), place(cx);
+    if (!places)
+        places = JS::NewMapObject(cx);
+    if (!places || !JS::MapGet(cx, places, key, &place))
+        return false;
+    if (place.isInt32()) {
+        *result = copies[place.toInt32()];
+        if (!*result)
             JS_ReportErrorASCII(cx, "an object that contains itself can't be copied");
-            return false;
-        }
+        return *result != nullptr;
     }
+    place.setInt32(int32_t(copies.size()));
+    copies.emplace_back();
     js::ESClass kind;
-    if (!JS::GetBuiltinClass(cx, object, &kind) || !path.append(object))
+    if (!JS::MapSet(cx, places, key, place) || !JS::GetBuiltinClass(cx, object, &kind))
         return false;
     const bool isList = kind == js::ESClass::Array || kind == js::ESClass::Set;
     const bool wantsSet = type ? HBClassIsKindOf(type, &kHBSetClass) : kind == js::ESClass::Set;
@@ -288,22 +297,23 @@ bool Copying::copyObject(JS::HandleObject object, HBClass* type, HBRef<HBObject>
         HBRef<HBMutableArray> elements;
         isCopied = copyElements(object, kind == js::ESClass::Set, &elements);
         if (wantsSet)
-            *copy = HBSetCreateWithArray(elements);
+            *result = HBSetCreateWithArray(elements);
         else if (type == &kHBMutableArrayClass)
-            *copy = elements;
+            *result = elements;
         else
-            *copy = HBArrayCreateCopy(elements);
+            *result = HBArrayCreateCopy(elements);
     } else if (!type || HBClassIsKindOf(type, &kHBDictionaryClass)) {
         HBRef<HBMutableDictionary> properties;
         isCopied = copyProperties(object, &properties);
         if (type == &kHBMutableDictionaryClass)
-            *copy = properties;
+            *result = properties;
         else
-            *copy = HBDictionaryCreateCopy(properties);
+            *result = HBDictionaryCreateCopy(properties);
     } else {
         VORJSBRefuse(cx, *type);
     }
-    path.popBack();
+    if (isCopied)
+        copies[place.toInt32()] = *result;
     return isCopied;
 }
 
@@ -315,35 +325,35 @@ static HBRef<HBObject> copyDate(JSContext* cx, JS::HandleValue value)
     return HBDateCreate(milliseconds / 1000 - kHBSecondsFrom1970To2001);
 }
 
-bool Copying::copyAny(JS::HandleValue value, HBRef<HBObject>* copy)
+bool Copying::copyAny(JS::HandleValue value, HBRef<HBObject>* result)
 {
     if (value.isBoolean()) {
-        *copy = HBBooleanFor(value.toBoolean());
+        *result = HBBooleanFor(value.toBoolean());
     } else if (value.isNumber()) {
-        *copy = HBNumberCreate(value.toNumber());
+        *result = HBNumberCreate(value.toNumber());
     } else if (!value.isObject()) {
-        *copy = VORJSBCopyString(cx, value);
+        *result = VORJSBCopyString(cx, value);
     } else {
         JS::RootedObject object(cx, &value.toObject());
         js::ESClass kind;
         if (!JS::GetBuiltinClass(cx, object, &kind))
             return false;
         if (JS::IsCallable(object))
-            *copy = realm.wrap(value);
+            *result = realm.wrap(value);
         else if (kind == js::ESClass::Date)
-            *copy = copyDate(cx, value);
+            *result = copyDate(cx, value);
         else
-            return copyObject(object, nullptr, copy);
+            return copyObject(object, nullptr, result);
     }
-    return *copy != nullptr;
+    return *result != nullptr;
 }
 
-bool Copying::copy(JS::HandleValue value, HBClass* type, HBRef<HBObject>* copy)
+bool Copying::copy(JS::HandleValue value, HBClass* type, HBRef<HBObject>* result)
 {
-    *copy = nullptr;
+    *result = nullptr;
     if (type && HBClassIsKindOf(type, &kVORJSBValueClass)) {
-        *copy = realm.wrap(value);
-        return HBClassIsKindOf((*copy)->objectClass(), type) || VORJSBRefuse(cx, *type);
+        *result = realm.wrap(value);
+        return HBClassIsKindOf((*result)->objectClass(), type) || VORJSBRefuse(cx, *type);
     }
     if (value.isNullOrUndefined())
         return true;
@@ -351,35 +361,35 @@ bool Copying::copy(JS::HandleValue value, HBClass* type, HBRef<HBObject>* copy)
         auto isWanted = [&](const HBRef<HBObject>& object) {
             return object && type && HBClassIsKindOf(object->objectClass(), type);
         };
-        *copy = native;
-        if (isWanted(*copy))
+        *result = native;
+        if (isWanted(*result))
             return true;
         if (auto scripts = HBCast<VORJSObject>(native))
-            *copy = scripts->hostObject();
-        if (!type || !*copy || isWanted(*copy))
+            *result = scripts->hostObject();
+        if (!type || !*result || isWanted(*result))
             return true;
-        *copy = nullptr;
+        *result = nullptr;
     }
     if (!type)
-        return copyAny(value, copy);
+        return copyAny(value, result);
     if (type == &kHBNumberClass) {
         double number;
         if (!JS::ToNumber(cx, value, &number))
             return false;
-        *copy = HBNumberCreate(number);
+        *result = HBNumberCreate(number);
     } else if (type == &kHBStringClass) {
-        *copy = VORJSBCopyString(cx, value);
+        *result = VORJSBCopyString(cx, value);
     } else if (type == &kHBBooleanClass) {
-        *copy = HBBooleanFor(JS::ToBoolean(value));
+        *result = HBBooleanFor(JS::ToBoolean(value));
     } else if (type == &kHBDateClass) {
-        *copy = copyDate(cx, value);
+        *result = copyDate(cx, value);
     } else if (value.isObject() && !VORJSBObjectOf(&value.toObject())) {
         JS::RootedObject object(cx, &value.toObject());
-        return copyObject(object, type, copy);
+        return copyObject(object, type, result);
     } else {
         return VORJSBRefuse(cx, *type);
     }
-    return *copy != nullptr;
+    return *result != nullptr;
 }
 
 bool VORJSBToNative(JSContext* cx, VORJSBRealm& realm, JS::HandleValue value, HBClass* type,

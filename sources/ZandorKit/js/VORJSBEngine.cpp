@@ -70,8 +70,12 @@ static void traceKeptObjects(JSTracer* tracer, void* engine)
         if (realm->hasEnded)
             continue;
         for (auto [native, known] : realm->objects) {
-            if (known.isKept && native->retainCount() > 1)
-                js::UnsafeTraceManuallyBarrieredEdge(tracer, &known.object, "script object");
+            if (!known.isKept || native->retainCount() < 2)
+                continue;
+            JSObject* object = known.object;
+            js::UnsafeTraceManuallyBarrieredEdge(tracer, &object, "script object");
+            if (object) // the engine's end takes all roots away
+                known.object = object;
         }
     }
 }
@@ -157,9 +161,9 @@ VORJSBEngine* VORJSBEngine::known()
 
 const std::shared_ptr<VORJSBEngine>& VORJSBEngine::ofThread()
 {
-    if (engineHere && engineHere->isRunning())
-        return engineOfThread().engine;
-    return ofThread(createContext(), true);
+    ThreadEngine& thread = engineOfThread();
+    bool isRunning = engineHere && engineHere->isRunning();
+    return isRunning ? thread.engine : ofThread(createContext(), true);
 }
 
 const std::shared_ptr<VORJSBEngine>& VORJSBEngine::ofThread(JSContext* context, bool isOwn)
@@ -175,6 +179,16 @@ const std::shared_ptr<VORJSBEngine>& VORJSBEngine::ofThread(JSContext* context, 
     thread.engine = std::make_shared<VORJSBEngine>(context, isOwn);
     engineHere = thread.engine.get();
     return thread.engine;
+}
+
+VORJSBRealm* VORJSBEngine::enteredRealm() const
+{
+    JSObject* global = JS::CurrentGlobalOrNull(context);
+    for (VORJSBRealm* realm : realms) {
+        if (realm->global == global && !realm->hasEnded)
+            return realm;
+    }
+    return nullptr;
 }
 
 // Collecting

@@ -44,6 +44,7 @@ struct VORJSBEngine {
     JSContext* const context;
     const bool isOwn; // else that of the application, whose settings stay
     std::vector<VORJSBRealm*> realms;
+    VORJSBRealm* enteredRealm() const; // that the engine is in; null when it is none of ours
 
     // The realm whose native code or executeBlock runs, and its context where the application keeps
     // it there.
@@ -77,7 +78,8 @@ struct VORJSBEngine {
     void end();
 };
 
-// For tests: collect at each call of native code, which finds what is kept without a root.
+// For tests: collect at each call of native code, and move what is left. That finds what is kept
+// without a root.
 extern bool kVORJSBCollectsAtEachCall;
 
 // Where errors of scripts go.

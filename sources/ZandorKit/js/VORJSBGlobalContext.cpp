@@ -101,15 +101,11 @@ HBRef<VORJSBGlobalContext> VORJSBGlobalContext::context()
 
 HBRef<VORJSBGlobalContext> VORJSBGlobalContext::contextWithJSGlobalContext(::JSContext* context)
 {
-    JSObject* global = context ? JS::CurrentGlobalOrNull(context) : nullptr;
-    if (!global)
+    if (!context || !JS::CurrentGlobalOrNull(context))
         return nullptr;
     auto engine = VORJSBEngine::ofThread(context, false);
-    for (VORJSBRealm* realm : engine->realms) {
-        if (realm->global == global && !realm->hasEnded)
-            return realm->contextObject();
-    }
-    return VORJSBRealm::create(engine, false).contextObject();
+    VORJSBRealm* known = engine->enteredRealm();
+    return (known ? *known : VORJSBRealm::create(engine, false)).contextObject();
 }
 
 static void printException(const HBRef<VORJSBValue>& exception)
@@ -165,6 +161,8 @@ VORJSBEntry::VORJSBEntry(const VORJSBGlobalContext* context)
     if (!context->realm || !engine->isRunning())
         return;
     engine->releaseFinalized();
+    if (!engine->depth)
+        engine->releaseDropped();
     realm = context->realm;
     cx = engine->context;
     entered.emplace(cx, realm->global);
@@ -280,11 +278,7 @@ void VORJSBGlobalContext::handleException(const HBRef<VORJSBValue>& exception)
 
 void VORJSBGlobalContext::throwException(const HBRef<HBString>& message)
 {
-    VORJSBEntry entry(this);
-    if (!entry)
-        return;
-    JS_ReportErrorUTF8(entry.cx, "%s", message ? message->utf8() : "");
-    entry.fail();
+    handleException(VORJSBErrorFromString(this, message));
 }
 
 // Values
@@ -350,7 +344,13 @@ HBRef<VORJSBValue> VORJSBGlobalContext::valueWithNumber(double number)
 
 HBRef<VORJSBValue> VORJSBGlobalContext::valueWithJSValue(uint64_t value)
 {
-    return wrap(this, JS::Value::fromRawBits(value));
+    std::optional<JS::RootedValue> rooted; // before anything can collect
+    if (engine.get() == VORJSBEngine::known() && engine->isRunning())
+        rooted.emplace(engine->context, JS::Value::fromRawBits(value));
+    return make(this, [&](::JSContext*, VORJSBRealm&, JS::MutableHandleValue value) {
+        value.set(*rooted);
+        return true;
+    });
 }
 
 HBRef<VORJSBValue> VORJSBGlobalContext::valueWithObject(const HBRef<HBObject>& object)
@@ -403,5 +403,16 @@ HBRef<VORJSBValue> VORJSBGlobalContext::valueWithStruct(const HBRef<HBBox>& valu
             return true;
         JS_ReportErrorUTF8(cx, "Unable to encode a struct of type: %s", value->valueType().name());
         return false;
+    });
+}
+
+HBRef<VORJSBValue> VORJSBErrorFromString(
+    const HBRef<VORJSBGlobalContext>& context, const HBRef<HBString>& message)
+{
+    return make(context, [&](::JSContext* cx, VORJSBRealm&, JS::MutableHandleValue error) {
+        JS_ReportErrorUTF8(cx, "%s", message ? message->utf8() : "");
+        bool isMade = JS_GetPendingException(cx, error);
+        JS_ClearPendingException(cx);
+        return isMade;
     });
 }

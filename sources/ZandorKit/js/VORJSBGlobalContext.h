@@ -107,3 +107,7 @@ private:
     VORJSBRootPointer root;
     VORJSBExceptionHandler defaultHandler;
 };
+
+// An Error with this message, which knows the line of the script that has called us.
+HBRef<VORJSBValue> VORJSBErrorFromString(
+    const HBRef<VORJSBGlobalContext>& context, const HBRef<HBString>& message);

@@ -161,6 +161,41 @@ static HBRef<HBObject> vectorFrom(
     return nullptr;
 }
 
+// As the row takes it.
+static bool convertValue(JSContext* cx, const VORJSBMember& member, VORObject* object,
+    JS::HandleValue value, HBRef<HBObject>* result)
+{
+    const VORMember& row = *member.row;
+    if (row.baseType == kZDRBaseTypePtr)
+        return VORJSBToNative(cx, member.realm, value, row.valueClass, result);
+    if (row.baseType == kZDRBaseTypeNone) { // found by the type of the present value
+        auto present = HBCast<HBBox>(row.get ? row.get(object) : nullptr);
+        if (present)
+            *result = VORJSBDecodeStruct(member.realm.wrap(value).get(), present->valueType());
+        return *result || VORJSBToNative(cx, member.realm, value, nullptr, result);
+    }
+    if (value.isBoolean() || (value.isUndefined() && row.baseType == kZDRBaseTypeBool)) {
+        *result = HBBooleanFor(value.isTrue());
+        return true;
+    }
+    double number;
+    if (!JS::ToNumber(cx, value, &number))
+        return false;
+    switch (row.baseType) {
+    case kZDRBaseTypeBool:
+        *result = HBBooleanFor(number != 0);
+        break;
+    case kZDRBaseTypeFloat:
+    case kZDRBaseTypeDouble:
+    case kZDRBaseTypeHGFloat:
+        *result = HBNumberCreate(number);
+        break;
+    default:
+        *result = HBNumberCreate(integerFrom(number, row.baseType));
+    }
+    return true;
+}
+
 static bool setRow(JSContext* cx, VORJSBMember& member, VORObject* object, JS::HandleValue value)
 {
     const VORMember& row = *member.row;
@@ -169,34 +204,17 @@ static bool setRow(JSContext* cx, VORJSBMember& member, VORObject* object, JS::H
         boxed = vectorFrom(member, value, *wanted);
         if (!boxed)
             return true;
-    } else if (row.baseType == kZDRBaseTypeBool && !value.isUndefined()) {
-        double number = value.isBoolean();
-        if (!value.isBoolean() && !JS::ToNumber(cx, value, &number))
-            return false;
-        boxed = HBBooleanFor(value.isBoolean() ? value.toBoolean() : number != 0);
-    } else if (row.baseType == kZDRBaseTypeNone) {
-        auto present = row.get ? row.get(object) : nullptr;
-        if (auto box = HBCast<HBBox>(present))
-            boxed = VORJSBDecodeStruct(member.realm.wrap(value).get(), box->valueType());
-        if (!boxed && !VORJSBToNative(cx, member.realm, value, row.valueClass, &boxed))
-            return false;
-    } else if (row.baseType == kZDRBaseTypePtr) {
-        if (!VORJSBToNative(cx, member.realm, value, row.valueClass, &boxed))
-            return false;
-    } else {
-        double number;
-        if (!JS::ToNumber(cx, value, &number))
-            return false;
-        bool isReal = row.baseType == kZDRBaseTypeFloat || row.baseType == kZDRBaseTypeDouble
-            || row.baseType == kZDRBaseTypeHGFloat;
-        boxed = isReal ? HBNumberCreate(number) : HBNumberCreate(integerFrom(number, row.baseType));
+    } else if (!convertValue(cx, member, object, value, &boxed)) {
+        return false;
     }
-    if (!row.get)
+    if (!row.get) {
         object->setValue(boxed, row.name);
-    else if (!row.set(object, boxed))
+    } else if (!row.set(object, boxed)) {
         JS_ReportErrorUTF8(
             cx, "%s", HBFormat("can't set %@ of %@ to %@", row.name, object, boxed).c_str());
-    return !JS_IsExceptionPending(cx);
+        return false;
+    }
+    return true;
 }
 
 static bool setMember(JSContext* cx, unsigned count, JS::Value* values)

@@ -48,9 +48,12 @@ void VORJSBRealm::report(JS::HandleValue exception, JS::HandleObject stack)
         handler ? *handler : value->context()->defaultExceptionHandler();
     if (!called)
         return;
-    auto outerPlace = std::exchange(exceptionPlace, copyPlace(cx, exception, stack));
+    struct Place {
+        HBRef<HBString>& current;
+        HBRef<HBString> outer;
+        ~Place() { current = std::move(outer); }
+    } place{exceptionPlace, std::exchange(exceptionPlace, copyPlace(cx, exception, stack))};
     called(value);
-    exceptionPlace = std::move(outerPlace);
 }
 
 void VORJSBEntry::fail()
@@ -66,8 +69,10 @@ void VORJSBEntry::fail()
 
 void VORJSBWillCallNative(VORJSBEngine& engine)
 {
-    if (kVORJSBCollectsAtEachCall)
-        JS_GC(engine.context);
+    if (kVORJSBCollectsAtEachCall) {
+        JS::PrepareForFullGC(engine.context);
+        JS::NonIncrementalGC(engine.context, JS::GCOptions::Shrink, JS::GCReason::API);
+    }
     if (!engine.finalized.empty())
         engine.releaseFinalized();
 }
@@ -77,12 +82,12 @@ bool VORJSBRethrowToScript(JSContext* cx, VORJSBRealm& realm)
     try {
         throw;
     } catch (const VORJSBException& exception) {
-        JS::RootedValue value(cx), stack(cx);
-        if (exception.value && VORJSBToScript(cx, realm, exception.value, &value)
-            && VORJSBToScript(cx, realm, exception.stack, &stack)) {
-            JS::RootedObject frames(cx, stack.isObject() ? &stack.toObject() : nullptr);
-            JS::SetPendingExceptionStack(cx, JS::ExceptionStack(cx, value, frames));
-        }
+        JS::RootedValue value(cx);
+        JS::RootedObject stack(cx);
+        if (exception.stack && exception.stack->context() == realm.contextObject())
+            stack = &JS::Value::fromRawBits(exception.stack->JSValue()).toObject();
+        if (exception.value && VORJSBToScript(cx, realm, exception.value, &value))
+            JS::SetPendingExceptionStack(cx, JS::ExceptionStack(cx, value, stack));
     } catch (const std::bad_alloc&) {
         JS_ReportOutOfMemory(cx);
     } catch (const std::exception& exception) {
@@ -114,14 +119,15 @@ struct OpenTransactions {
 } // namespace
 
 // What nobody has caught in a promise is an error like any other.
-static void reportRejected(VORJSBEntry& entry)
+static void reportRejected(VORJSBEngine& engine)
 {
-    auto& rejected = entry.realm->engine->rejected;
-    while (!rejected.get().empty()) {
-        JS::RootedObject promise(entry.cx, rejected.get().popCopy());
-        JSAutoRealm entered(entry.cx, promise);
-        JS::RootedValue reason(entry.cx, JS::GetPromiseResult(promise));
-        entry.realm->report(reason, nullptr);
+    JSContext* cx = engine.context;
+    while (!engine.rejected.get().empty()) {
+        JS::RootedObject promise(cx, engine.rejected.get().popCopy());
+        JSAutoRealm entered(cx, promise);
+        JS::RootedValue reason(cx, JS::GetPromiseResult(promise));
+        if (VORJSBRealm* realm = engine.enteredRealm())
+            realm->report(reason, nullptr);
     }
 }
 
@@ -150,8 +156,9 @@ HBRef<VORJSBValue> VORJSBRun(
     else if (!hasFinished && entry.realm->errorRoute.leadsToScript)
         throw VORJSBException(nullptr, nullptr);
     if (isOutermost) {
-        reportRejected(entry);
+        reportRejected(engine);
         engine.releaseFinalized();
+        engine.releaseDropped();
     }
     return hasFinished ? entry.realm->wrap(result) : nullptr;
 }

@@ -88,6 +88,17 @@ TEST(VORJSBCollections, RefuseToChangeWhatIsImmutable)
         EXPECT_EQ(scripts.run(script), error);
 }
 
+// An object that is there often is copied once.
+TEST(VORJSBCollections, ShareWhatScriptsShare)
+{
+    ScriptContext scripts;
+    auto tree = scripts
+                    .evaluate("let tree = [1]; for (let i = 0; i < 60; i++) tree = [tree, tree];"
+                              "tree")
+                    ->arrayValue();
+    EXPECT_EQ(tree->at(0), tree->at(1));
+}
+
 TEST(VORJSBCollections, AreCopiedFromScriptsUnlessTheyContainThemselves)
 {
     ScriptContext scripts;

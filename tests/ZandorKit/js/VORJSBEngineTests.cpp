@@ -80,6 +80,20 @@ TEST(VORJSBEngine, LeavesNothingOfContextsThatHaveEnded)
     EXPECT_LE(residentMegabytes(), before + 2);
 }
 
+TEST(VORJSBEngine, LetsScenesOutliveTheirThread)
+{
+    HBRef<VORScene> scene;
+    std::thread([&] {
+        ScriptContext scripts;
+        scene = scripts
+                    .evaluate("const scene = new VORScene(); scene.rootNode.note = 5;"
+                              "scene.rootNode.addChildNode(new (class extends VORNode {})());"
+                              "scene")
+                    ->objectValueOfClass<VORScene>();
+    }).join();
+    EXPECT_EQ(scene->rootNode()->childNodes().count(), 1);
+}
+
 TEST(VORJSBEngine, KeepsValuesAndContextsToTheirThread)
 {
     HBRef<VORJSBValue> number, object;

@@ -138,6 +138,40 @@ TEST(VORJSBRun, ShowsWhatTheApplicationExposes)
         "0.5,1,42,true");
 }
 
+TEST(VORJSBRun, HandsErrorsFromContextToContext)
+{
+    ScriptContext first, second;
+    auto inner = first.context->valueWithBlock(
+        [&](auto&, auto&) { return first.context->evaluateScript("\nthrow {code: 7}"_hb); });
+    first.context->globalValue()->setValue(inner, "inner"_hb);
+    auto outer = second.context->valueWithBlock([&](auto&, auto&) {
+        return HBCast<VORJSBFunctionValue>(first.context->globalValue()->valueForKey("inner"_hb))
+            ->callWithThis(nullptr);
+    });
+    second.context->globalValue()->setValue(outer, "outer"_hb);
+    LogLines log;
+    EXPECT_EQ(second.run("outer()"), "undefined");
+    EXPECT_EQ(log.take(), std::vector<std::string>{"JS Exception [object Object] (line 2)"});
+    EXPECT_EQ(first.run("try { inner() } catch (error) { error.code }"), "7");
+}
+
+// The application's own way to end a script. No handler is called then.
+TEST(VORJSBRun, EndsScriptsThatTheApplicationInterrupts)
+{
+    ScriptContext scripts(false);
+    JSContext* cx = scripts.context->JSContext();
+    JS_AddInterruptCallback(cx, [](JSContext*) { return false; });
+    for (const char* script :
+        {"while (true);", "try { while (true); } finally { while (true); }"}) {
+        JS_RequestInterruptCallback(cx);
+        EXPECT_EQ(scripts.evaluate(script), nullptr);
+        EXPECT_EQ(scripts.errors, "");
+    }
+    JS_DisableInterruptCallback(cx);
+    EXPECT_EQ(scripts.run("const endless = () => endless(); endless()"),
+        "InternalError: too much recursion at test.js:1");
+}
+
 // Transactions
 
 TEST(VORJSBRun, ClosesWhatAFailedScriptHasOpened)
