@@ -19,10 +19,10 @@ VORJSBClass& VORJSBClass::classForNativeClass(HBClass& type)
     return *known;
 }
 
-std::vector<const VORJSBClass::Property*> VORJSBClass::properties() const
+std::vector<const VORJSBProperty*> VORJSBClass::properties() const
 {
     std::lock_guard lock(mutex);
-    std::vector<const Property*> properties;
+    std::vector<const VORJSBProperty*> properties;
     for (auto& property : exposed)
         properties.push_back(property.get());
     return properties;
@@ -38,9 +38,9 @@ static bool hasRow(const HBClass& type, const HBString* key)
     });
 }
 
-void VORJSBClass::expose(Property property)
+void VORJSBClass::expose(VORJSBProperty property)
 {
-    auto added = std::make_unique<const Property>(std::move(property));
+    auto added = std::make_unique<const VORJSBProperty>(std::move(property));
     const HBString* key = added->key;
     {
         std::lock_guard lock(mutex);
@@ -56,8 +56,8 @@ void VORJSBClass::expose(Property property)
         HBFormat("%s: failed attempt to override %@ for %s", "VORJSBClass", key, type.name));
 }
 
-void VORJSBClass::exposePropertyForKey(
-    const HBRef<HBString>& key, Getter getter, Setter setter, bool isEnumerable)
+void VORJSBClass::exposePropertyForKey(const HBRef<HBString>& key, VORJSBProperty::Getter getter,
+    VORJSBProperty::Setter setter, bool isEnumerable)
 {
     expose({HBStringCreateCopy(key), std::move(getter), std::move(setter), isEnumerable, nullptr});
 }

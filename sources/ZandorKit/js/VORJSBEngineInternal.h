@@ -93,8 +93,8 @@ struct VORJSBErrorRoute {
 struct VORJSBMember {
     VORJSBRealm& realm;
     HBClass* type;
-    const VORMember* row;                  // null: it is exposed
-    const VORJSBClass::Property* property; // null: it is a row
+    const VORMember* row;           // null: it is exposed
+    const VORJSBProperty* property; // null: it is a row
 };
 
 // What the bridge keeps beside the globals of a context. It lives as long as its anchor, a script
