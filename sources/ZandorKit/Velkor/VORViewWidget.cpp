@@ -259,14 +259,15 @@ static void setProperty(GObject* object, guint number, const GValue* value, GPar
 static void getProperty(GObject* object, guint number, GValue* value, GParamSpec*)
 {
     const VORView* view = viewOf(object);
-    GdkRGBA color;
-    if (number < kBackgroundColor)
+    if (number < kBackgroundColor) {
         g_value_set_boolean(value, (view->*kSwitches[number - kFirstSwitch].get)());
-    else if (number == kBackgroundColor)
-        g_value_set_boxed(value, &(color = backgroundColorOf(view)));
-    else
+    } else if (number == kBackgroundColor) {
+        const GdkRGBA color = backgroundColorOf(view);
+        g_value_set_boxed(value, &color);
+    } else {
         g_value_set_string(
             value, number == kPath ? cast(object)->source.path : cast(object)->source.url);
+    }
 }
 
 static void installProperties(GObjectClass* type)

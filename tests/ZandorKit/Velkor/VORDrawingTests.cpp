@@ -3,6 +3,8 @@
 #include "ViewWindow.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 
+#include <chrono>
+#include <memory>
 #include <random>
 #include <semaphore>
 #include <thread>
@@ -127,16 +129,17 @@ TEST(VORDrawing, LetsAnimationsEndWhereNobodySeesThem)
 
 namespace {
 
-// Counts passes. Each waits until the main thread has shown the picture of the last one.
+// Counts passes. Each waits until the main thread has shown the picture of the last one, but not
+// for ever: that thread may itself be waiting for the pass to end.
 struct Passes : FrameCounter {
     void rendererWillRenderScene(
         VORSceneRenderer& renderer, const HBRef<VORScene>& scene, double time) override
     {
         FrameCounter::rendererWillRenderScene(renderer, scene, time);
         times.push_back(HBClockNow());
-        std::binary_semaphore isShown(0);
-        HBMainQueueAsync([&] { isShown.release(); });
-        isShown.acquire();
+        auto isShown = std::make_shared<std::binary_semaphore>(0);
+        HBMainQueueAsync([isShown] { isShown->release(); });
+        (void)isShown->try_acquire_for(std::chrono::milliseconds(50));
     }
     std::vector<double> times; // the view's thread writes it; read when that rests
 };
