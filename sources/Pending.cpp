@@ -13,10 +13,6 @@
 
 // Effects
 
-HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateSpotShadowPass(ZDRFXRenderGraph*, ZDRNode*)
-{
-    return nullptr;
-}
 // Without a reflection. The floor has a small square, which is stretched under what is in view.
 HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateFloorPass(
     ZDRFXRenderGraph*, ZDRNode* node, uint32_t, ZDRFXRenderPass** mirrorPass)

@@ -68,13 +68,17 @@ struct VORLight : VOREntity {
     double spotFalloffExponent() const;
     void setSpotFalloffExponent(double exponent);
 
+    // Only spots cast shadows. They fall on everything in the light's cone that the light sees
+    // behind something else, whatever else lights it.
     bool castsShadow() const;
     void setCastsShadow(bool casts);
     HBRef<HGColor> shadowColor() const;
     void setShadowColor(const HBRef<HGColor>& color);
     double shadowRadius() const; // how soft its edge is
     void setShadowRadius(double radius);
-    double zNear() const; // of the shadow's view
+    // What is closer to the light, or farther away, has no part in shadows. The closer the two are
+    // around the scene, the darker is the shadow, up to the alpha of its colour.
+    double zNear() const;
     void setZNear(double distance);
     double zFar() const;
     void setZFar(double distance);

@@ -30,6 +30,8 @@ static void setValue(HBObject* object, void* address, const void* bytes, int64_t
     uint8_t variant = variantOf(light);
     if (address == &light->castShadow && length == 1)
         ZDRLightSetCastShadow(light, *static_cast<const uint8_t*>(bytes));
+    else if (address == &light->type && length == sizeof light->type)
+        ZDRLightSetType(light, ZDRLightType(*static_cast<const int32_t*>(bytes)));
     else
         std::memcpy(address, bytes, size_t(length));
     if (variant != variantOf(light))
@@ -251,6 +253,8 @@ void ZDRLightSetType(ZDRLight* light, ZDRLightType type)
         return;
     light->type = type;
     postEvent(light, kZDRPipelineEventLight);
+    if (light->castShadow)
+        ZDRSceneInvalidatePasses(ZDRGetScene(light).get(), light);
 }
 
 const ZDRColor4& ZDRLightGetColor(const ZDRLight* light)

@@ -55,9 +55,10 @@ ZDRLight* ZDRNodeGetLight(const ZDRNode* node)
 
 void ZDRNodeSetLight(ZDRNode* node, ZDRLight* light)
 {
+    bool neededPasses = ZDRNodeNeedsPasses(node);
     setEntityAttachment(node, kZDRLightKey, kZDRNodeHasLight, light);
     postEvent(node, kZDRPipelineEventLightAttached);
-    if (light && ZDRLightGetCastShadow(light))
+    if (neededPasses || ZDRNodeNeedsPasses(node))
         ZDRSceneInvalidatePasses(ZDRGetScene(node).get());
 }
 
@@ -348,6 +349,8 @@ void ZDRNodeSetSceneID(HBObject* object, uint64_t sceneID, bool isIn)
     } else if (scene) {
         setIsAway(scene, node, true); // which may show the node again
         ZDRSceneNodeWillBeRemoved(scene, node);
+        if (ZDRNodeNeedsPasses(node))
+            ZDRSceneInvalidatePasses(scene);
     }
     if (!isIn)
         node->sceneID = 0;

@@ -19,6 +19,9 @@ void ZDRNodeMarkBoxesDirty(ZDRNode* node, bool includeLocal);
 enum class ZDRNodeAppearance { Hidden, Shown, ShownAgain };
 void ZDRNodeUpdateVisibility(ZDRNode* node, ZDRNodeAppearance appearance);
 
+// Whether the effect passes depend on the node.
+bool ZDRNodeNeedsPasses(const ZDRNode* node);
+
 // A node is in one scene at most, and leaves the one where it is. 0 stands for none.
 void ZDRNodeMoveToScene(ZDRNode* node, uint64_t sceneID);
 

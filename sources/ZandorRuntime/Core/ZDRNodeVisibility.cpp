@@ -80,8 +80,7 @@ bool ZDRNodeIsHiddenOrTransparent(const ZDRNode* node)
     return node->hidden || node->opacity <= 0;
 }
 
-// Whether the effect passes depend on the node.
-static bool needsPasses(const ZDRNode* node)
+bool ZDRNodeNeedsPasses(const ZDRNode* node)
 {
     const ZDRLight* light = ZDRNodeGetLight(node);
     return (light && ZDRLightGetCastShadow(light)) || ZDRNodeGetFloor(node);
@@ -102,7 +101,7 @@ void ZDRNodeUpdateVisibility(ZDRNode* node, ZDRNodeAppearance appearance)
             ZDRNodeRegisterWithScene(other, scene);
         if (ZDRNodeGetLight(other))
             ZDRScenePostPipelineEvent(scene, kZDRPipelineEventLightAttached, other);
-        passesChange |= needsPasses(other);
+        passesChange |= ZDRNodeNeedsPasses(other);
         return kZDRNodeWalkOn;
     });
     if (passesChange)

@@ -146,15 +146,17 @@ void ZDRAdjustZRangeOfProjectionInfos(ZDRProjectionInfos* infos, ZDRNode* node, 
     ZDRVector3 corners[8];
     ZDRAABBComputeCorners(box, &ZDRNodeGetWorldMatrix(root), corners, 0);
 
-    const ZDRMatrix4x4& world = ZDRNodeGetWorldMatrix(node);
-    ZDRVector3 eye, front;
-    ZDRMatrix4x4GetTranslation(world, &eye);
-    ZDRVector3Rotate({0, 0, -1}, world, &front);
-    auto [nearest, farthest] = std::ranges::minmax(
-        corners, {}, [&](const ZDRVector3& corner) { return ZDRVector3Dot(corner, front); });
-    double eyeDepth = ZDRVector3Dot(eye, front);
-    infos->zNear = std::max(infos->zNear, ZDRVector3Dot(nearest, front) - eyeDepth - 0.0001);
-    infos->zFar = std::max(ZDRVector3Dot(farthest, front) - eyeDepth, infos->zNear) + 0.0001;
+    // Distances from the node in its own units, which a parent may have scaled.
+    ZDRMatrix4x4 view = kZDRMatrix4x4Identity;
+    ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &view);
+    double nearest = INFINITY, farthest = -INFINITY;
+    for (ZDRVector3 corner : corners) {
+        ZDRVector3MultMatrix4x4(corner, view, &corner);
+        nearest = std::min(nearest, -corner.z);
+        farthest = std::max(farthest, -corner.z);
+    }
+    infos->zNear = std::max(infos->zNear, nearest - 0.0001);
+    infos->zFar = std::max(farthest, infos->zNear) + 0.0001;
     infos->zFar =
         std::min(infos->zFar, infos->zNear * 20000); // what the depth buffer can tell apart
 }

@@ -147,12 +147,29 @@ static bool multiplyProjection(ZDREngineContext* context, const ZDREngineSubTree
     return true;
 }
 
-static void setProjection(ZDREngineContext* context, ZDREngineSubTree& tree)
+static ZDRNode* eyeOrFirstCamera(const ZDREngineContext* context, ZDRNode* eye)
 {
-    if (!context->scene || multiplyProjection(context, tree))
-        return;
-    tree.pointOfView = ZDRGetFirstNodeWithCameraAttribute(ZDRSceneGetRootNode(context->scene));
-    multiplyProjection(context, tree);
+    ZDRProjectionInfos infos;
+    if (!context->scene || (eye && ZDRNodeGetProjectionInfos(eye, &infos)))
+        return eye;
+    return ZDRGetFirstNodeWithCameraAttribute(ZDRSceneGetRootNode(context->scene));
+}
+
+ZDRNode* ZDRQuentaEngineGetEye(ZDREngineContext* context)
+{
+    return eyeOrFirstCamera(context, ZDREngineContextGetPointOfView(context));
+}
+
+bool ZDRQuentaEngineGetViewProjection(const ZDREngineContext* context, ZDRNode* eye,
+    ZDRNode* mirror, const ZDRVector4& viewport, ZDRMatrix4x4* matrix)
+{
+    ZDRMatrix4x4 projection, view = kZDRMatrix4x4Identity;
+    if (!ZDRNodeGetProjectionMatrix(eye, &viewport, context->fitsZRange, context->scene, mirror,
+            &projection, nullptr, nullptr))
+        return false;
+    ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(eye), &view);
+    ZDRMatrix4x4Mult(view, projection, matrix);
+    return true;
 }
 
 static void setView(const ZDREngineContext* context, const ZDREngineSubTree& tree)
@@ -212,7 +229,8 @@ void ZDRQuentaEngineRenderNodeTree(ZDREngineContext* context, ZDRFXRenderPass* p
     ZDRQuentaEngineSetJitteredProjectionMatrix(context, pass);
 
     ZDREngineSubTree tree = makeSubTree(context, pass);
-    setProjection(context, tree);
+    tree.pointOfView = eyeOrFirstCamera(context, tree.pointOfView);
+    multiplyProjection(context, tree);
     HBRef<ZDRNode> keptPointOfView = tree.pointOfView;
     setView(context, tree);
     bool turnsFrontFace = tree.mirrorNode && ZDRRendererContextGetFrontFace(renderer);

@@ -233,6 +233,6 @@ TEST_P(ProfileParameters, AreThereForAllBuiltInPrograms)
         compile(program);
     }
     LogLines log;
-    EXPECT_FALSE(ZDRFXGLSLProgramCreateWithName("spotShadow"_hb));
+    EXPECT_FALSE(ZDRFXGLSLProgramCreateWithName("no program"_hb));
     EXPECT_EQ(log.take().size(), 3u);
 }

@@ -77,6 +77,7 @@ static constexpr BuiltInProgram kBuiltInPrograms[] = {
     effectProgram("BlurVert"),
     effectProgram("screenMotionBlur"),
     effectProgram("SSAOdepthOnly"),
+    effectProgram("spotShadow"),
     effectProgram("dof-DownSample4x"),
     effectProgram("dof-GenerateNearCoc"),
     effectProgram("dof-ComputeNearCoc"),

@@ -1,4 +1,4 @@
-#include "ZandorRuntime/Utils/ZDRFilterKernels.h"
+#include "ZandorRuntime/Math/ZDRFilterKernels.h"
 
 #include "Host/Base/HBString.h"
 #include "TemporaryFolder.h"

@@ -1,0 +1,243 @@
+#include "GLPicture.h"
+#include "LogLines.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRTextureSampler.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
+#include "ZandorRuntime/Engine/FX/passes/EffectPictures.h"
+#include "ZandorRuntime/FX/ZDRShaderModifier.h"
+
+#include <algorithm>
+
+// A white plane of side 8 at z = 0 and a red one of side 1 at z = 2, under a spot at z = 4. From
+// similar triangles the red one covers a square of side 2. The picture shows one of side 4.
+class SpotShadows : public EffectPictures {
+protected:
+    SpotShadows()
+    {
+        ZDRProjectionInfosSetOrthographicScale(projection, 2);
+        moveTo(eye, {0, 0, 5});
+        for (auto& node : {ground, cover, lamp})
+            ZDRNodeAddChildNode(root, node);
+        moveTo(cover, {0, 0, 2});
+    }
+
+    // Closer to its planes the shadow is stronger: with these its strength is full.
+    static HBRef<ZDRNode> makeLamp(double zNear = 1, double zFar = 5)
+    {
+        auto node = makeLight(kZDRLightTypeSpot, {0, 0, 0, 1});
+        ZDRLight* light = ZDRNodeGetLight(node);
+        ZDRLightSetCastShadow(light, true);
+        ZDRLightSetShadowSoftenFactor(light, 0);
+        ZDRLightSetZNear(light, zNear);
+        ZDRLightSetZFar(light, zFar);
+        for (auto angle : {kZDRLightSpotInnerAngle, kZDRLightSpotOuterAngle})
+            ZDRLightSetFloatAttenuation(light, angle, 90);
+        moveTo(node, {0, 0, 4});
+        return node;
+    }
+
+    // Columns of the middle row that all have one colour, from one to before the next.
+    struct Strip {
+        int32_t first, end;
+        Pixel color;
+    };
+    void expectStrips(std::initializer_list<Strip> strips) const
+    {
+        auto isNear = [](int32_t a, int32_t b) { return std::abs(a - b) <= 1; };
+        for (auto& [first, end, color] : strips) {
+            int32_t column = first;
+            while (column < end
+                && std::ranges::equal(renderer->at(column, renderer->height / 2), color, isNear))
+                column++;
+            EXPECT_EQ(column, end)
+                << testing::PrintToString(renderer->at(column, renderer->height / 2));
+        }
+    }
+    void expectShadow(bool isThere)
+    {
+        Pixel shade = isThere ? kGrey : kWhite;
+        expectStrips(
+            {{0, 16, kWhite}, {16, 24, shade}, {24, 40, kRed}, {40, 48, shade}, {48, 64, kWhite}});
+    }
+
+    static constexpr Pixel kWhite{255, 255, 255, 255}, kGrey{128, 128, 128, 255},
+        kRed{255, 0, 0, 255};
+    ZDRNode* const root = ZDRSceneGetRootNode(scene);
+    HBRef<ZDRNode> ground = makePlane(makeMaterial({1, 1, 1, 1}), 8);
+    HBRef<ZDRNode> cover = makePlane(makeMaterial({1, 0, 0, 1}), 1);
+    HBRef<ZDRNode> lamp = makeLamp();
+    ZDRLight* const light = ZDRNodeGetLight(lamp);
+};
+
+INSTANTIATE_TEST_SUITE_P(ZDR, SpotShadows,
+    testing::Combine(testing::Values(kHGLProfileLegacy, kHGLProfile3_2Core), testing::Values(0, 4)),
+    nameOfEffectPictures);
+
+TEST_P(SpotShadows, EndWhereLightPassesTheCover)
+{
+    draw();
+    expectShadow(true);
+    // A light and its planes, as large as a parent makes them.
+    auto parent = ZDRNodeCreate();
+    ZDRNodeAddChildNode(root, parent);
+    ZDRTransformsSetScale(ZDRNodeGetTransform(parent), {0.1, 0.1, 0.1});
+    ZDRNodeAddChildNode(parent, lamp);
+    moveTo(lamp, {0, 0, 40});
+    ZDRLightSetZNear(light, 10);
+    ZDRLightSetZFar(light, 50);
+    draw();
+    expectShadow(true);
+    ZDREngineContextSetAutoAdjustZRange(renderer->context, true);
+    draw();
+    expectShadow(true);
+}
+
+TEST_P(SpotShadows, HaveTheirPlaceInLargerPictures)
+{
+    draw(kZDREngineRenderingOptionSubsampling);
+    expectShadow(true);
+}
+
+TEST_P(SpotShadows, FollowTheShapeOfThePicture)
+{
+    draw();
+    renderer->width = 128;
+    draw();
+    expectStrips(
+        {{0, 48, kWhite}, {48, 56, kGrey}, {56, 72, kRed}, {72, 80, kGrey}, {80, 128, kWhite}});
+}
+
+TEST_P(SpotShadows, FollowModifiersOfTheShape)
+{
+    auto modifier =
+        ZDRShaderModifierCreate("_geometry.position.xy *= .5;"_hb, kZDRShaderModifierGeometry);
+    ZDREntitySetShaderModifiers(cover->geometry, HBArrayCreate({modifier}).get());
+    draw();
+    expectStrips(
+        {{0, 24, kWhite}, {24, 28, kGrey}, {28, 36, kRed}, {36, 40, kGrey}, {40, 64, kWhite}});
+}
+
+TEST_P(SpotShadows, LeaveHolesInPictures)
+{
+    static constexpr uint8_t kPixels[] = {0, 0, 0, 0, 255, 0, 0, 255};
+    auto image = ZDRImageCreateWithHGImage(HGImageCreate({2, 1, 8}, kPixels, sizeof kPixels).get());
+    ZDREffectCommonProfile* profile =
+        ZDRMaterialGetCommonProfile(ZDRGeometryGetMaterialAtIndex(cover->geometry, 0));
+    ZDREffectCommonProfileSetImage(profile, kZDREffectPropertyDiffuse, image);
+    ZDREffectCommonProfileSetTextureSampler(
+        profile, kZDREffectPropertyDiffuse, ZDRTextureSamplerNearest());
+    draw();
+    expectStrips({{0, 32, kWhite}, {32, 40, kRed}, {40, 48, kGrey}, {48, 64, kWhite}});
+}
+
+TEST_P(SpotShadows, OfTwoLightsDarkenTwice)
+{
+    auto other = makeLamp();
+    moveTo(other, {1, 0, 4});
+    ZDRNodeAddChildNode(root, other);
+    draw();
+    expectStrips({{0, 16, kGrey}, {16, 24, {64, 64, 64, 255}}, {24, 40, kRed}, {40, 48, kGrey},
+        {48, 64, kWhite}});
+}
+
+TEST_P(SpotShadows, HaveTheirColor)
+{
+    ZDRLightSetShadowColor(light, {0, 0, 1, 1});
+    draw();
+    expectStrips({{0, 16, kWhite}, {16, 24, {0, 0, 255, 255}}, {24, 40, kRed},
+        {40, 48, {0, 0, 255, 255}}, {48, 64, kWhite}});
+}
+
+TEST_P(SpotShadows, HaveASoftEdge)
+{
+    ZDRLightSetShadowSoftenFactor(light, 3);
+    draw();
+    for (int column = 10; column < 22; column++)
+        EXPECT_GE(renderer->at(column, 32)[0], renderer->at(column + 1, 32)[0]) << column;
+    EXPECT_GT(renderer->at(15, 32)[0], 191);
+    EXPECT_LT(renderer->at(16, 32)[0], 191);
+}
+
+// By the depths d and m of ground and cover: min(1, 100 / e^d (d - m)) of the shadow's alpha.
+TEST_P(SpotShadows, AreDarkerBetweenClosePlanes)
+{
+    moveTo(lamp, {0, 0, 10});
+    moveTo(cover, {0, 0, 1});
+    for (auto [zNear, zFar, shade] : {std::tuple{1, 100, 197}, {8, 11, 128}}) {
+        ZDRLightSetZNear(light, zNear);
+        ZDRLightSetZFar(light, zFar);
+        draw();
+        expectStrips({{23, 24, {shade, shade, shade, 255}}});
+    }
+}
+
+TEST_P(SpotShadows, ComeAndGoWithTheirLights)
+{
+    auto expect = [this](bool isThere) {
+        draw();
+        expectShadow(isThere);
+    };
+    expect(true);
+    ZDRNodeRemoveFromParentNode(lamp);
+    expect(false);
+    ZDRNodeAddChildNode(root, lamp);
+    expect(true);
+    {
+        LogLines lines;
+        ZDRLightSetType(light, kZDRLightTypeOmni);
+        expect(false);
+        expect(false);
+        EXPECT_EQ(lines.take().size(), 1u);
+    }
+    ZDRLightSetType(light, kZDRLightTypeSpot);
+    expect(true);
+    ZDRLightSetCastShadow(light, false);
+    expect(false);
+    ZDRLightSetCastShadow(light, true);
+    expect(true);
+    HBRef<ZDRLight> kept = light;
+    ZDRNodeSetLight(lamp, nullptr);
+    expect(false);
+    ZDRNodeSetLight(lamp, kept);
+    expect(true);
+    ZDRNodeSetHidden(lamp, true);
+    expect(false);
+    ZDRNodeSetHidden(lamp, false);
+    expect(true);
+}
+
+TEST_P(SpotShadows, NeedSomethingToFallOn)
+{
+    draw();
+    ZDRNodeRemoveFromParentNode(ground);
+    ZDRLightSetZFar(light, 1000);
+    renderer->background = {0, 0, 0, 0};
+    draw();
+    expectStrips({{0, 24, {0, 0, 0, 0}}, {24, 40, kRed}, {40, 64, {0, 0, 0, 0}}});
+}
+
+TEST_P(SpotShadows, HideBehindTheirCoversFromTheLight)
+{
+    ZDRProjectionInfosSetOrtho(projection, false);
+    ZDRNodeSetLight(eye, light);
+    ZDRNodeRemoveFromParentNode(lamp);
+    draw();
+    auto shaded = renderer->picture;
+    ZDRLightSetShadowColor(light, {0, 0, 0, 0});
+    draw();
+    expectPicture(shaded, renderer->picture, "shadow-of-the-eye", 0);
+}
+
+TEST_P(SpotShadows, StayTheSameAfterARefinedPicture)
+{
+    ZDRLightSetShadowSoftenFactor(light, 3);
+    draw();
+    auto plain = renderer->picture;
+    for (bool refines : {true, false}) {
+        ZDRFXSetEnableJittering(renderer->context, refines);
+        ZDRFXJitteringReset(renderer->context);
+        for (int i = 0; i < 4; i++)
+            draw();
+    }
+    expectPicture(renderer->picture, plain, "shadow-after-refined", 0);
+}
