@@ -21,7 +21,7 @@ struct VORFloor : VORGeometry {
     void setReflectionFalloffStart(double distance);
     double reflectionFalloffEnd() const;
     void setReflectionFalloffEnd(double distance);
-    double reflectionBlur() const;
+    double reflectionBlur() const; // only kept: reflections are sharp
     void setReflectionBlur(double blur);
     double reflectionJittering() const; // by a normal map
     void setReflectionJittering(double jittering);

@@ -2,7 +2,6 @@
 
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
-#include "ZandorRuntime/Primitives/ZDRFloor.h"
 
 #include <algorithm>
 #include <cmath>
@@ -17,35 +16,19 @@ bool ZDRNodeGetProjectionInfos(ZDRNode* node, ZDRProjectionInfos* infos)
     return light && ZDRLightGetProjectionInfo(light, infos);
 }
 
-// The plane of the mirror in the space of the point of view, with what it hides behind it.
+// The plane of the mirror in the space of the point of view, which is behind it.
 static ZDRPlane mirrorInViewSpace(ZDRNode* node, ZDRScene* scene, ZDRNode* mirror)
 {
-    ZDRVector3 up, point, normal;
-    ZDRSceneGetUpAxis(scene, &up);
-    const ZDRMatrix4x4& mirrorMatrix = ZDRNodeGetWorldMatrix(mirror);
-    ZDRVector3MultMatrix4x4({0, 0, 0}, mirrorMatrix, &point);
-    ZDRVector3RotateAndScale(up * -1, mirrorMatrix, &normal);
-
-    ZDRMatrix4x4 view = kZDRMatrix4x4Identity;
-    ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node), &view);
-    ZDRVector3MultMatrix4x4(point, view, &point);
-    ZDRVector3RotateAndScale(normal, view, &normal);
-    ZDRVector3Normalize(&normal);
+    ZDRVector3 up;
     ZDRPlane plane;
-    ZDRPlaneMakeWithVectors(&plane, point, normal);
-    return plane;
-}
-
-// A floor draws its mirrored picture itself, unless it lies at the origin and reflects endlessly.
-static bool mirrorClips(ZDRNode* mirror)
-{
-    auto floor = static_cast<ZDRFloor*>(ZDRNodeGetFloor(mirror));
-    if (!floor)
-        return true;
-    ZDRVector3 position;
-    ZDRNodeGetWorldPosition(mirror, &position);
-    return position == ZDRVector3{0, 0, 0} && floor->hasReflectionPass
-        && ZDRFloorGetReflectionFallOffEnd(floor) == 0;
+    ZDRSceneGetUpAxis(scene, &up);
+    ZDRComputeMirrorPlane(mirror, up, &plane);
+    const double* m = ZDRNodeGetWorldMatrix(node).m;
+    auto row = [&](int i) { return m[i] * plane.a + m[i + 1] * plane.b + m[i + 2] * plane.c; };
+    ZDRPlane inViewSpace{row(0), row(4), row(8), row(12) + plane.d};
+    if (inViewSpace.d > 0)
+        ZDRPlaneNeg(&inViewSpace);
+    return inViewSpace;
 }
 
 bool ZDRNodeGetProjectionMatrix(ZDRNode* node, const ZDRVector4* viewport, bool fitZRange,
@@ -61,7 +44,7 @@ bool ZDRNodeGetProjectionMatrix(ZDRNode* node, const ZDRVector4* viewport, bool 
     if (zFar)
         *zFar = infos.zFar;
     *matrix = ZDRProjectionInfosGetMatrix(&infos, viewport);
-    if (mirror && scene && mirrorClips(mirror))
+    if (mirror && scene)
         ModifyProjectionMatrix(matrix, mirrorInViewSpace(node, scene, mirror));
     return true;
 }

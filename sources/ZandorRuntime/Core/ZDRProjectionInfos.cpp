@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 double ZDRProjectionInfosGetXFov(const ZDRProjectionInfos* infos)
 {
@@ -161,22 +162,18 @@ void ZDRAdjustZRangeOfProjectionInfos(ZDRProjectionInfos* infos, ZDRNode* node, 
         std::min(infos->zFar, infos->zNear * 20000); // what the depth buffer can tell apart
 }
 
-static double signOf(double value)
-{
-    return value > 0 ? 1 : value < 0 ? -1 : 0;
-}
-
+// Of the far plane, the corner stays where it is that lies farthest in front of the clip plane.
 void ModifyProjectionMatrix(ZDRMatrix4x4* matrix, const ZDRPlane& plane)
 {
-    double* m = matrix->m;
-    // The corner of the frustum that lies opposite to the plane stays where it is.
-    ZDRVector4 corner{
-        (signOf(plane.a) + m[8]) / m[0], (signOf(plane.b) + m[9]) / m[5], -1, (1 + m[10]) / m[14]};
-    double product =
-        plane.a * corner.x + plane.b * corner.y + plane.c * corner.z + plane.d * corner.w;
-    double scale = float(2 / product);
-    m[2] = plane.a * scale;
-    m[6] = plane.b * scale;
-    m[10] = plane.c * scale + 1;
-    m[14] = plane.d * scale;
+    const double column[] = {plane.a, plane.b, plane.c, plane.d};
+    ZDRMatrix4x4 inverse = kZDRMatrix4x4Identity;
+    ZDRMatrix4x4Invert(*matrix, &inverse);
+    double projected[4];
+    for (int i = 0; i < 4; i++)
+        projected[i] = std::inner_product(column, column + 4, inverse.m + 4 * i, 0.0);
+    double distance = std::abs(projected[0]) + std::abs(projected[1]) + projected[2] + projected[3];
+    if (distance <= 0)
+        return; // all of the view is behind it
+    for (int i = 0; i < 4; i++)
+        matrix->m[4 * i + 2] = 2 * column[i] / distance - matrix->m[4 * i + 3];
 }

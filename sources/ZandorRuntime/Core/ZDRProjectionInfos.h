@@ -55,5 +55,5 @@ bool ZDRProjectionInfosApplyAspectRatioOnProjectionMatrix(
 // Fits the planes to what the scene holds in front of the node. The near plane never comes closer.
 void ZDRAdjustZRangeOfProjectionInfos(ZDRProjectionInfos* infos, ZDRNode* node, ZDRScene* scene);
 
-// Puts a plane in view space in place of the near plane of a perspective projection.
+// Puts a plane in view space in place of the near plane. What lies behind it is clipped.
 void ModifyProjectionMatrix(ZDRMatrix4x4* matrix, const ZDRPlane& clipPlane);

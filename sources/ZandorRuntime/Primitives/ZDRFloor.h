@@ -9,16 +9,11 @@ extern HBClass kZDRFloorContextClass;
 struct ZDRFloor : ZDRGeometry {
     static constexpr HBClass& kClass = kZDRFloorContextClass;
 
-    float reflectivity = 0.25f; // 0: no reflection
-    float reflectionBlur = 0;
+    float reflectivity = 0.25f;       // 0: no reflection
+    float reflectionBlur = 0;         // only kept
     float reflectionFallOffStart = 0; // distances from the floor
     float reflectionFallOffEnd = 0;   // 0: it reaches without end
     float reflectionJittering = 0.2f; // by a normal map
-
-    // Of the pass that draws the reflection.
-    float transparency = 0;
-    uint8_t hasReflectionPass = 0;
-    uint8_t definesTransparency = 0;
 };
 
 uint32_t ZDRFloorGetTypeID();
