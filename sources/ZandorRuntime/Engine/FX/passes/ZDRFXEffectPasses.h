@@ -27,6 +27,10 @@ HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateFloorPass(ZDRFXRenderGraph* graph, Z
 HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateNodeHFFilterPass(
     ZDRFXRenderGraph* graph, ZDRNode* node);
 
+// Draws the scene's normals in the space of the eye, as "color-0", and its depth, as "depth-0". For
+// applications with a graph of their own: no frame of the engine has it.
+HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateDeferredLightingPass();
+
 // Of the accumulation pass: shows what it has, and lets go of the framebuffers that it keeps of the
 // plain picture.
 void ZDRFXRenderAccumPassUpdateFramebuffer(ZDRFXRenderPass* pass, ZDREngineContext* context);

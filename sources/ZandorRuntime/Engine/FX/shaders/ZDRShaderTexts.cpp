@@ -65,6 +65,7 @@ static constexpr BuiltInProgram kBuiltInPrograms[] = {
     programOf("EnvMapCube"),
     programOf("EnvMap2D"),
     programOf("HFFilterComposite"),
+    programOf("renderDeferredNormDepth"),
     copyProgram("CopyTexture2D"),
     effectProgram("Add2Texture2D"),
     effectProgram("Mult2Texture2D"),
