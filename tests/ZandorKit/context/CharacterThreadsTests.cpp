@@ -5,9 +5,7 @@
 #include "ZandorRuntime/Controllers/CharacterFixtures.h"
 #include "ZandorRuntime/Primitives/ZDRPrimitiveMeshes.h"
 
-#include <chrono>
 #include <random>
-#include <thread>
 
 namespace {
 
@@ -127,24 +125,10 @@ HBRef<VORRenderer> makeRenderer(const HBRef<VORScene>& scene)
 
 TEST(CharacterThreads, BendAndMoveBetweenScenesThatAreDrawn)
 {
-    static constexpr std::chrono::milliseconds kTime(500);
     LogLines log;
     Stage stage;
-    std::atomic<bool> isOver = false;
     HBRef<VORRenderer> renderers[] = {makeRenderer(stage.scenes[0]), makeRenderer(stage.scenes[1])};
-    auto draw = [&](int index) {
-        while (!isOver) {
-            DrawingTurn turn;
-            renderers[index]->render();
-        }
-    };
-    std::thread first(draw, 0), second(draw, 1);
-    for (auto end = std::chrono::steady_clock::now() + kTime;
-         std::chrono::steady_clock::now() < end;)
-        stage.edit();
-    isOver = true;
-    first.join();
-    second.join();
+    changeWhileDrawn(renderers, [&] { stage.edit(); });
 
     // Each joint may be in the other scene.
     double later = HBClockNow() + 10;
