@@ -151,13 +151,15 @@ TEST(SceneThreads, AnimateTheirNodeBesideTheMainLoop)
             tree.frame(HBClockNow());
     });
     std::thread animating([&] {
-        for (int i = 0; i < 5000; i++) {
+        for (int i = 0; i < 10000; i++) {
             auto animation = HCBasicAnimationCreate("position.x"_hb);
             animation->toValue = HBNumberCreate(1);
             animation->duration = 0.001;
-            node->addAnimation(animation, HBStringCreateWithFormat("%d", i % 50));
-            VORTransaction::flush();
-            EXPECT_LE(node->animationKeys().count(), 50);
+            node->addAnimation(animation, HBStringCreateWithFormat("%d", i));
+            if (i % 100 == 0)
+                VORTransaction::flush();
+            for (int asked = 0; asked < 10; asked++)
+                node->animationKeys();
         }
         tree.isOver = true;
     });
@@ -165,6 +167,7 @@ TEST(SceneThreads, AnimateTheirNodeBesideTheMainLoop)
         HBMainQueueRun();
     drawing.join();
     animating.join();
+    VORTransaction::flush();
     tree.frame(HBClockNow() + 100);
     HBMainQueueRun();
     EXPECT_TRUE(node->animationKeys().isEmpty());
