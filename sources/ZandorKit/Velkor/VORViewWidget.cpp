@@ -2,6 +2,8 @@
 #include "ZandorKit/Velkor/VORSourcePropertiesInternal.h"
 #include "ZandorKit/Velkor/VORViewInternal.h"
 
+#include <functional>
+
 // The widget of a view. One that an interface file makes has its own.
 struct VORViewWidget {
     GtkWidget parent;
@@ -247,7 +249,7 @@ static void setProperty(GObject* object, guint number, const GValue* value, GPar
 {
     VORView* view = viewOf(object);
     if (number < kBackgroundColor)
-        (view->*kSwitches[number - kFirstSwitch].set)(g_value_get_boolean(value));
+        std::invoke(kSwitches[number - kFirstSwitch].set, view, g_value_get_boolean(value));
     else if (number == kBackgroundColor)
         setBackgroundColor(view, static_cast<const GdkRGBA*>(g_value_get_boxed(value)));
     else if (number == kPath)
@@ -260,7 +262,7 @@ static void getProperty(GObject* object, guint number, GValue* value, GParamSpec
 {
     const VORView* view = viewOf(object);
     if (number < kBackgroundColor) {
-        g_value_set_boolean(value, (view->*kSwitches[number - kFirstSwitch].get)());
+        g_value_set_boolean(value, std::invoke(kSwitches[number - kFirstSwitch].get, view));
     } else if (number == kBackgroundColor) {
         const GdkRGBA color = backgroundColorOf(view);
         g_value_set_boxed(value, &color);
