@@ -47,6 +47,11 @@ static void trackRejection(JSContext*, bool, JS::HandleObject promise,
         rejected.eraseIf([&](JSObject* each) { return each == promise; });
 }
 
+static void keepCleanup(JSFunction* cleanup, JSObject*, void* engine)
+{
+    (void)static_cast<VORJSBEngine*>(engine)->cleanups.get().append(JS_GetFunctionObject(cleanup));
+}
+
 static JSContext* createContext()
 {
     startLibrary();
@@ -99,10 +104,13 @@ VORJSBEngine::VORJSBEngine(JSContext* context, bool isOwn)
     , isOwn(isOwn)
 {
     rejected.init(context);
+    cleanups.init(context);
     JS_AddExtraGCRootsTracer(context, traceKeptObjects, this);
     JS_AddWeakPointerZonesCallback(context, forgetCollectedObjects, this);
-    if (isOwn)
+    if (isOwn) {
         JS::SetPromiseRejectionTrackerCallback(context, trackRejection, this);
+        JS::SetHostCleanupFinalizationRegistryCallback(context, keepCleanup, this);
+    }
 }
 
 VORJSBEngine::~VORJSBEngine() = default;
@@ -115,6 +123,7 @@ void VORJSBEngine::end()
         JS_DestroyContext(context);
     } else if (isRunning()) {
         rejected.reset();
+        cleanups.reset();
         JS_RemoveExtraGCRootsTracer(context, traceKeptObjects, this);
         JS_RemoveWeakPointerZonesCallback(context, forgetCollectedObjects);
     }

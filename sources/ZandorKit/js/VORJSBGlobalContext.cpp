@@ -88,6 +88,7 @@ HBRef<VORJSBGlobalContext> VORJSBGlobalContext::context()
     auto engine = VORJSBEngine::ofThread();
     ::JSContext* cx = engine->context;
     JS::RealmOptions options;
+    options.creationOptions().setWeakRefsEnabled(JS::WeakRefSpecifier::EnabledWithoutCleanupSome);
     options.behaviors().setClampAndJitterTime(false);
     JS::RootedObject global(
         cx, JS_NewGlobalObject(cx, &kGlobalClass, nullptr, JS::FireOnNewGlobalHook, options));

@@ -131,6 +131,19 @@ static void reportRejected(VORJSBEngine& engine)
     }
 }
 
+// What the script has left to be done when it has ended.
+static void runJobs(VORJSBEngine& engine)
+{
+    JSContext* cx = engine.context;
+    while (!engine.cleanups.get().empty()) {
+        JS::RootedObject cleanup(cx, engine.cleanups.get().popCopy());
+        JSAutoRealm entered(cx, cleanup);
+        js::EnqueueJob(cx, cleanup);
+    }
+    js::RunJobs(cx);
+    JS::ClearKeptObjects(cx); // a WeakRef keeps its object until then
+}
+
 HBRef<VORJSBValue> VORJSBRun(
     VORJSBEntry& entry, HBFunctionRef<bool(JS::MutableHandleValue result)> script)
 {
@@ -146,7 +159,7 @@ HBRef<VORJSBValue> VORJSBRun(
     bool hasException =
         !hasFinished && JS_IsExceptionPending(cx) && JS::StealPendingExceptionStack(cx, &exception);
     if (isOutermost && engine.isOwn)
-        js::RunJobs(cx);
+        runJobs(engine);
     engine.depth--;
 
     if (isOutermost && (!hasFinished || !engine.rejected.get().empty()))

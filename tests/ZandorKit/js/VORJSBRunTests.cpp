@@ -31,6 +31,19 @@ TEST(VORJSBRun, KnowsTheLanguageOfToday)
     EXPECT_EQ(scripts.run("text"), "ab3dark");
 }
 
+TEST(VORJSBRun, LetsScriptsHearWhatHasBeenCollected)
+{
+    ScriptContext scripts;
+    scripts.run(
+        "let gone = 0; const registry = new FinalizationRegistry(value => gone = value);"
+        "let node = new VORNode(); const weak = new WeakRef(node); registry.register(node, 7)");
+    EXPECT_EQ(scripts.run("weak.deref() === node"), "true");
+    scripts.run("node = null");
+    scripts.context->garbageCollect();
+    scripts.run("");
+    EXPECT_EQ(scripts.run("`${gone} ${weak.deref()}`"), "7 undefined");
+}
+
 // Errors
 
 static const struct {
