@@ -25,7 +25,7 @@ struct VORMember {
 
     // Of a property. Without a getter it is a custom one, whose values the object keeps.
     ZDRBaseType baseType = kZDRBaseTypeNone; // kZDRBaseTypePtr: an object
-    HBClass* valueClass = nullptr;           // of objects that can be set; null: any
+    HBClass* valueClass = nullptr;           // of objects, as it is set; null: any
     HBRef<HBObject> (*get)(VORObject* object) = nullptr;
     bool (*set)(VORObject* object, HBObject* value) = nullptr; // false: a value of another kind
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ZandorKit/js/VORJSBCollectionsInternal.h"
-#include "ZandorKit/js/VORJSBEngineInternal.h"
+#include "ZandorKit/js/VORJSBRunInternal.h"
 
 #include <typeinfo>
 

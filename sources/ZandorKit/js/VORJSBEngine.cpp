@@ -1,5 +1,7 @@
 #include "ZandorKit/js/VORJSBEngineInternal.h"
 
+#include "Host/Base/HBException.h"
+#include "ZandorKit/js/VORJSBRealmInternal.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
 #include <js/Initialization.h>

@@ -1,26 +1,14 @@
 #pragma once
 
-#include "Host/Base/HBException.h"
-#include "Host/Base/HBFunctionRef.h"
 #include "Host/Base/HBLock.h"
-#include "Host/Base/HBTable.h"
-#include "ZandorKit/js/VORJSBClass.h"
+#include "ZandorKit/js/VORJSBGlobalContext.h"
 
 // Rooted values enter their own addresses into a list, and leave it when they end.
 #pragma GCC diagnostic ignored "-Wdangling-pointer"
 
-#include <js/CallArgs.h>
-#include <js/Exception.h>
-#include <js/Object.h>
-#include <js/Realm.h>
 #include <js/RootingAPI.h>
 #include <jsapi.h>
 
-#include <deque>
-#include <optional>
-#include <unordered_map>
-
-struct VORMember;
 struct VORJSBRealm;
 
 // Something that native code keeps: a value, or the anchor of a context.
@@ -82,135 +70,3 @@ struct VORJSBEngine {
 // For tests: collect at each call of native code, and move what is left. That finds what is kept
 // without a root.
 extern bool kVORJSBCollectsAtEachCall;
-
-// Where errors of scripts go.
-struct VORJSBErrorRoute {
-    std::shared_ptr<const VORJSBExceptionHandler> handler; // null: the default one
-    bool leadsToScript = false;                            // that has called native code
-};
-
-// A row of a class, or a property that the application exposes, as the functions behind a prototype
-// find it.
-struct VORJSBMember {
-    VORJSBRealm& realm;
-    HBClass* type;
-    const VORMember* row;           // null: it is exposed
-    const VORJSBProperty* property; // null: it is a row
-};
-
-// What the bridge keeps beside the globals of a context. It lives as long as its anchor, a script
-// object that each of the bridge's functions keeps: also in an application's own realm, which may
-// live longer than our context for it.
-struct VORJSBRealm {
-    VORJSBRealm(const std::shared_ptr<VORJSBEngine>& engine, bool isOwn)
-        : engine(engine)
-        , isOwn(isOwn)
-    {
-    }
-    // In the realm that the engine has entered.
-    static VORJSBRealm& create(const std::shared_ptr<VORJSBEngine>& engine, bool isOwn);
-    static VORJSBRealm* ofAnchor(JSObject* anchor);
-    HBRef<VORJSBGlobalContext> contextObject();
-    HBRef<VORJSBValue> wrap(JS::HandleValue value);
-    void report(JS::HandleValue exception, JS::HandleObject stack);
-
-    const std::shared_ptr<VORJSBEngine> engine;
-    const bool isOwn;
-    bool hasEnded = false;
-    JS::Heap<JSObject*> anchor, global;
-    VORJSBGlobalContext* bareContext = nullptr; // guarded by the engine's lock
-    VORJSBErrorRoute errorRoute;
-    HBRef<HBString> exceptionPlace;
-
-    // The script objects of ours, which this doesn't keep.
-    struct Known {
-        JSObject* object = nullptr;
-        bool isKept = false; // while somebody else holds our object
-    };
-    HBTable<const HBObject*, Known> objects;
-
-    struct ClassObjects {
-        JS::Heap<JSObject*> prototype, constructor;
-    };
-    std::unordered_map<const HBClass*, ClassObjects> classes;
-    std::deque<VORJSBMember> members; // their addresses stay
-};
-
-// Enters the realm of a context, for all that its thread does with it from outside. False when the
-// thread has ended; an HBException on another thread.
-class VORJSBEntry {
-public:
-    explicit VORJSBEntry(const VORJSBGlobalContext* context);
-    explicit VORJSBEntry(const VORJSBValue* value);
-    explicit operator bool() const { return cx; }
-
-    static void forget(VORJSBGlobalContext* context); // its realm has gone
-
-    // The pending exception goes where errors go. Without one the application has ended the script.
-    void fail();
-
-    JS::HandleValue value() const { return *given; } // that it was made with
-
-    JSContext* cx = nullptr;
-    VORJSBRealm* realm = nullptr;
-
-private:
-    const JS::PersistentRootedValue* given = nullptr;
-    std::optional<JSAutoRealm> entered;
-};
-
-// An error of a script on its way through native code to the script that has called it.
-struct VORJSBException : HBException {
-    VORJSBException(const HBRef<VORJSBValue>& value, const HBRef<VORJSBValue>& stack);
-    const HBRef<VORJSBValue> value; // null when the application has ended the script
-    const HBRef<VORJSBValue> stack; // of the script; null when there is none
-};
-
-// Makes a realm the current one, and gives back what was current and where errors went before.
-class VORJSBScope {
-public:
-    VORJSBScope(VORJSBRealm& realm, VORJSBErrorRoute route)
-        : realm(realm)
-        , outerCurrent(std::exchange(realm.engine->current, {&realm, nullptr}))
-        , outerRoute(std::exchange(realm.errorRoute, std::move(route)))
-    {
-    }
-    ~VORJSBScope()
-    {
-        realm.errorRoute = std::move(outerRoute);
-        realm.engine->current = std::move(outerCurrent);
-    }
-    VORJSBScope(const VORJSBScope&) = delete;
-    VORJSBScope& operator=(const VORJSBScope&) = delete;
-
-private:
-    VORJSBRealm& realm;
-    VORJSBEngine::Current outerCurrent;
-    VORJSBErrorRoute outerRoute;
-};
-
-// Runs native code for a script. Exceptions of C++ become those of the script, since the engine's
-// frames have no destructors. The block answers false when it has left one pending.
-void VORJSBWillCallNative(VORJSBEngine& engine);
-bool VORJSBRethrowToScript(JSContext* cx, VORJSBRealm& realm); // in a catch block; always false
-template <class Block>
-bool VORJSBValueFromBlock(JSContext* cx, VORJSBRealm& realm, const Block& block)
-{
-    VORJSBEngine& engine = *realm.engine;
-    VORJSBWillCallNative(engine);
-    VORJSBScope scope(realm, {nullptr, true});
-    engine.depth++;
-    bool hasFinished;
-    try {
-        hasFinished = block();
-    } catch (...) {
-        hasFinished = VORJSBRethrowToScript(cx, realm);
-    }
-    engine.depth--;
-    return hasFinished;
-}
-
-// Runs a script or calls a function of it, from outside or from native code that a script has
-// called. Null after an error.
-HBRef<VORJSBValue> VORJSBRun(
-    VORJSBEntry& entry, HBFunctionRef<bool(JS::MutableHandleValue result)> script);

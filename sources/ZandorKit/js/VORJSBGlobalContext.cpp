@@ -10,74 +10,6 @@
 
 constinit HBClass kVORJSBGlobalContextClass{.name = "VORJSBGlobalContext"};
 
-// Realms
-
-VORJSBRealm* VORJSBRealm::ofAnchor(JSObject* anchor)
-{
-    return JS::GetMaybePtrFromReservedSlot<VORJSBRealm>(anchor, 0);
-}
-
-static void traceAnchor(JSTracer* tracer, JSObject* anchor)
-{
-    VORJSBRealm* realm = VORJSBRealm::ofAnchor(anchor);
-    if (!realm)
-        return;
-    JS::TraceEdge(tracer, &realm->anchor, "anchor");
-    JS::TraceEdge(tracer, &realm->global, "global");
-    for (auto& [type, objects] : realm->classes) {
-        JS::TraceEdge(tracer, &objects.prototype, "prototype");
-        JS::TraceEdge(tracer, &objects.constructor, "constructor");
-    }
-}
-
-static void finalizeAnchor(JS::GCContext*, JSObject* anchor)
-{
-    std::unique_ptr<VORJSBRealm> realm(VORJSBRealm::ofAnchor(anchor));
-    if (!realm)
-        return;
-    // The rest of it may outlive the collector's memory.
-    realm->anchor = realm->global = nullptr;
-    realm->classes.clear();
-    auto engine = realm->engine;
-    std::erase(engine->realms, realm.get());
-    {
-        std::lock_guard lock(engine->mutex);
-        if (realm->bareContext)
-            VORJSBEntry::forget(realm->bareContext);
-    }
-    engine->finalizedRealms.push_back(std::move(realm));
-}
-
-static constexpr JSClassOps kAnchorOperations{nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-    finalizeAnchor, nullptr, nullptr, traceAnchor};
-static constexpr JSClass kAnchorClass{"Anchor",
-    JSCLASS_HAS_RESERVED_SLOTS(1) | JSCLASS_FOREGROUND_FINALIZE, &kAnchorOperations, nullptr,
-    nullptr, nullptr};
-
-VORJSBRealm& VORJSBRealm::create(const std::shared_ptr<VORJSBEngine>& engine, bool isOwn)
-{
-    JSContext* cx = engine->context;
-    JS::RootedObject anchor(cx, JS_NewObjectWithGivenProto(cx, &kAnchorClass, nullptr));
-    if (!anchor)
-        throw std::bad_alloc();
-    auto realm = new VORJSBRealm(engine, isOwn);
-    realm->anchor = anchor;
-    realm->global = JS::CurrentGlobalOrNull(cx);
-    engine->realms.push_back(realm);
-    JS::SetReservedSlot(anchor, 0, JS::PrivateValue(realm));
-    return *realm;
-}
-
-HBRef<VORJSBGlobalContext> VORJSBRealm::contextObject()
-{
-    {
-        std::lock_guard lock(engine->mutex);
-        if (bareContext && bareContext->tryRetain())
-            return HBRef<VORJSBGlobalContext>::adopt(bareContext);
-    }
-    return HBCreate<VORJSBGlobalContext>(this);
-}
-
 // Contexts
 
 static constexpr JSClass kGlobalClass{
@@ -145,39 +77,6 @@ void VORJSBGlobalContext::garbageCollect()
 {
     if (VORJSBEntry entry(this); entry)
         engine->collect();
-}
-
-// Entering
-
-VORJSBEntry::VORJSBEntry(const VORJSBGlobalContext* context)
-{
-    VORJSBEngine* engine = context->engine.get();
-    if (engine != VORJSBEngine::known()) {
-        std::lock_guard lock(engine->mutex);
-        if (!context->realm || engine->hasEnded)
-            return;
-        throw HBException(
-            "wrong thread"_hb, "a script context belongs to the thread that made it"_hb);
-    }
-    if (!context->realm || !engine->isRunning())
-        return;
-    engine->releaseFinalized();
-    if (!engine->depth)
-        engine->releaseDropped();
-    realm = context->realm;
-    cx = engine->context;
-    entered.emplace(cx, realm->global);
-}
-
-void VORJSBEntry::forget(VORJSBGlobalContext* context)
-{
-    context->realm = nullptr;
-}
-
-VORJSBEntry::VORJSBEntry(const VORJSBValue* value)
-    : VORJSBEntry(value->owner.get())
-{
-    given = &value->root->value;
 }
 
 // Current context
@@ -283,15 +182,6 @@ void VORJSBGlobalContext::throwException(const HBRef<HBString>& message)
 }
 
 // Values
-
-HBRef<VORJSBValue> VORJSBRealm::wrap(JS::HandleValue value)
-{
-    VORJSBRootPointer root(new VORJSBRoot(*this, value));
-    auto context = contextObject();
-    if (value.isObject() && JS::IsCallable(&value.toObject()))
-        return HBCreate<VORJSBFunctionValue>(context, std::move(root));
-    return HBCreate<VORJSBValue>(context, std::move(root));
-}
 
 // Null in a context whose thread has ended, and after an error.
 template <class Function>

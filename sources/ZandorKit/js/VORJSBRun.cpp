@@ -3,11 +3,38 @@
 #include "ZandorKit/js/VORJSBConversionsInternal.h"
 #include "ZandorRuntime/Transactions/ZDRTransactionInternal.h"
 
-#include <js/ErrorReport.h>
 #include <js/Promise.h>
 #include <jsfriendapi.h>
 
 bool kVORJSBCollectsAtEachCall = false;
+
+// Entering
+
+VORJSBEntry::VORJSBEntry(const VORJSBGlobalContext* context)
+{
+    VORJSBEngine* engine = context->engine.get();
+    if (engine != VORJSBEngine::known()) {
+        std::lock_guard lock(engine->mutex);
+        if (!context->realm || engine->hasEnded)
+            return;
+        throw HBException(
+            "wrong thread"_hb, "a script context belongs to the thread that made it"_hb);
+    }
+    if (!context->realm || !engine->isRunning())
+        return;
+    engine->releaseFinalized();
+    if (!engine->depth)
+        engine->releaseDropped();
+    realm = context->realm;
+    cx = engine->context;
+    entered.emplace(cx, realm->global);
+}
+
+VORJSBEntry::VORJSBEntry(const VORJSBValue* value)
+    : VORJSBEntry(value->owner.get())
+{
+    given = &value->root->value;
+}
 
 // Errors
 
@@ -17,43 +44,6 @@ VORJSBException::VORJSBException(const HBRef<VORJSBValue>& value, const HBRef<VO
     , value(value)
     , stack(stack)
 {
-}
-
-static HBRef<HBString> copyPlace(JSContext* cx, JS::HandleValue exception, JS::HandleObject stack)
-{
-    JS::ErrorReportBuilder builder(cx);
-    if (!builder.init(
-            cx, JS::ExceptionStack(cx, exception, stack), JS::ErrorReportBuilder::NoSideEffects)) {
-        JS_ClearPendingException(cx);
-        return nullptr;
-    }
-    const JSErrorReport& report = *builder.report();
-    if (!report.lineno)
-        return nullptr;
-    return report.filename && *report.filename
-        ? HBStringCreateWithFormat("%s:%d", report.filename, report.lineno)
-        : HBStringCreateWithFormat("line %d", report.lineno);
-}
-
-void VORJSBRealm::report(JS::HandleValue exception, JS::HandleObject stack)
-{
-    JSContext* cx = engine->context;
-    auto value = wrap(exception);
-    if (errorRoute.leadsToScript) {
-        JS::RootedValue frames(cx, JS::ObjectOrNullValue(stack));
-        throw VORJSBException(value, stack ? wrap(frames) : nullptr);
-    }
-    auto handler = errorRoute.handler;
-    const VORJSBExceptionHandler called =
-        handler ? *handler : value->context()->defaultExceptionHandler();
-    if (!called)
-        return;
-    struct Place {
-        HBRef<HBString>& current;
-        HBRef<HBString> outer;
-        ~Place() { current = std::move(outer); }
-    } place{exceptionPlace, std::exchange(exceptionPlace, copyPlace(cx, exception, stack))};
-    called(value);
 }
 
 void VORJSBEntry::fail()

@@ -1,0 +1,83 @@
+// The script objects that stand for ours.
+
+#include "Host/Base/HBDictionary.h"
+#include "ZandorKit/classes/VORAnimatable.h"
+#include "ZandorKit/js/VORJSBConversionsInternal.h"
+
+#include <js/MemoryFunctions.h>
+
+enum : uint32_t {
+    kObjectSlot,
+    kSizeSlot, // what the collector has been told
+    kSlotCount,
+};
+
+// A property of its own makes a script object worth keeping.
+static bool keepObject(JSContext*, JS::HandleObject object, JS::HandleId, JS::HandleValue)
+{
+    HBObject* native = VORJSBObjectOf(object);
+    VORJSBEngine* engine = VORJSBEngine::known();
+    for (size_t i = 0; engine && i < engine->realms.size(); i++) {
+        VORJSBRealm* realm = engine->realms[i];
+        if (auto known = realm->objects.find(native); known && known->object == object)
+            known->isKept = true;
+    }
+    return true;
+}
+
+void VORJSBFinalize(JS::GCContext*, JSObject* object)
+{
+    auto native = HBRef<HBObject>::adopt(VORJSBObjectOf(object));
+    if (!native)
+        return;
+    JS::RemoveAssociatedMemory(
+        object, JS::GetReservedSlot(object, kSizeSlot).toInt32(), JS::MemoryUse::Embedding1);
+    if (VORJSBEngine* engine = VORJSBEngine::known())
+        engine->finalized.push_back(std::move(native));
+}
+
+static constexpr JSClassOps kObjectOperations{keepObject, nullptr, nullptr, nullptr, nullptr,
+    nullptr, VORJSBFinalize, nullptr, nullptr, nullptr};
+const JSClass kVORJSBObjectClass{"Object",
+    JSCLASS_HAS_RESERVED_SLOTS(kSlotCount) | JSCLASS_FOREGROUND_FINALIZE, &kObjectOperations,
+    nullptr, nullptr, nullptr};
+
+HBObject* VORJSBObjectOf(JSObject* object)
+{
+    const JSClass* type = JS::GetClass(object);
+    return type == &kVORJSBObjectClass || type == &kVORJSBCollectionClass
+        ? JS::GetMaybePtrFromReservedSlot<HBObject>(object, kObjectSlot)
+        : nullptr;
+}
+
+void VORJSBAttach(VORJSBRealm& realm, JSObject* object, HBObject* native)
+{
+    // The collector sees a few bytes where a node has thousands.
+    const int32_t size = HBCast<VORAnimatable>(native) ? 2048 : 256;
+    JS::SetReservedSlot(object, kObjectSlot, JS::PrivateValue(HBRef(native).leak()));
+    JS::SetReservedSlot(object, kSizeSlot, JS::Int32Value(size));
+    JS::AddAssociatedMemory(object, size, JS::MemoryUse::Embedding1);
+    realm.objects.set(native, {object});
+}
+
+JSObject* VORJSBObjectFor(JSContext* cx, VORJSBRealm& realm, HBObject* native)
+{
+    if (auto known = realm.objects.find(native)) {
+        JS::ExposeObjectToActiveJS(known->object);
+        return known->object;
+    }
+    HBClass& type = *native->objectClass();
+    const bool isList = HBClassIsKindOf(&type, &kHBArrayClass);
+    const bool isCollection = isList || HBClassIsKindOf(&type, &kHBDictionaryClass);
+    JS::RootedObject prototype(
+        cx, isList ? JS::GetRealmArrayPrototype(cx) : VORJSBPrototypeFor(cx, realm, type));
+    if (!prototype)
+        return nullptr;
+    JS::RootedObject anchor(cx, realm.anchor);
+    JSObject* object = isCollection
+        ? VORJSBCreateCollection(cx, anchor, prototype, isList)
+        : JS_NewObjectWithGivenProto(cx, &kVORJSBObjectClass, prototype);
+    if (object)
+        VORJSBAttach(realm, object, native);
+    return object;
+}
