@@ -43,20 +43,41 @@ static void show(VORLayerPaintable* paintable, GdkTexture* picture)
     gdk_paintable_invalidate_contents(GDK_PAINTABLE(paintable));
 }
 
+static void snapshot(GdkPaintable* paintable, GdkSnapshot* snapshot, double width, double height)
+{
+    if (GdkTexture* picture = cast(paintable)->picture)
+        VORAppendPicture(snapshot, picture, width, height);
+}
+
+static int intrinsicWidth(GdkPaintable* paintable)
+{
+    return int(cast(paintable)->layer->bounds().width);
+}
+
+static int intrinsicHeight(GdkPaintable* paintable)
+{
+    return int(cast(paintable)->layer->bounds().height);
+}
+
+// For those who keep it: it doesn't change any more.
+static GdkPaintable* currentImage(GdkPaintable* paintable)
+{
+    int width = intrinsicWidth(paintable), height = intrinsicHeight(paintable);
+    if (!cast(paintable)->picture)
+        return gdk_paintable_new_empty(width, height);
+    graphene_size_t size = GRAPHENE_SIZE_INIT(float(width), float(height));
+    GtkSnapshot* kept = gtk_snapshot_new();
+    snapshot(paintable, kept, width, height);
+    return gtk_snapshot_free_to_paintable(kept, &size);
+}
+
 static void implementPaintable(void* implemented, void*)
 {
     auto paintable = static_cast<GdkPaintableInterface*>(implemented);
-    paintable->snapshot = [](GdkPaintable* paintable, GdkSnapshot* snapshot, double width,
-                              double height) {
-        if (GdkTexture* picture = cast(paintable)->picture)
-            VORAppendPicture(snapshot, picture, width, height);
-    };
-    paintable->get_intrinsic_width = [](GdkPaintable* paintable) {
-        return int(cast(paintable)->layer->bounds().width);
-    };
-    paintable->get_intrinsic_height = [](GdkPaintable* paintable) {
-        return int(cast(paintable)->layer->bounds().height);
-    };
+    paintable->snapshot = snapshot;
+    paintable->get_current_image = currentImage;
+    paintable->get_intrinsic_width = intrinsicWidth;
+    paintable->get_intrinsic_height = intrinsicHeight;
 }
 
 // Properties

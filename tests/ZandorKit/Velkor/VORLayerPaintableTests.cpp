@@ -55,6 +55,7 @@ TEST(VORLayerPaintable, ShowsOneSceneInTwoPoses)
     EXPECT_EQ(gdk_paintable_get_intrinsic_width(paintable), 64);
     EXPECT_TRUE(waitUntil([&] { return isRedBetween(paintable, 0, 31); }));
 
+    GdkPaintable* kept = gdk_paintable_get_current_image(paintable);
     auto animation = HCBasicAnimationCreate("scene.half.position"_hb);
     animation->toValue = VORBoxed(VORVector3{0, 0, 0}).object;
     animation->duration = 0.1;
@@ -65,6 +66,8 @@ TEST(VORLayerPaintable, ShowsOneSceneInTwoPoses)
     runLoopFor(0.1);
     EXPECT_TRUE(isRedBetween(paintable, 16, 47));
     EXPECT_TRUE(isRedBetween(otherPaintable, 0, 31));
+    EXPECT_TRUE(isRedBetween(kept, 0, 31));
+    g_object_unref(kept);
     g_object_unref(paintable);
     g_object_unref(otherPaintable);
 }
