@@ -10,6 +10,7 @@
 #include <epoxy/gl.h>
 
 #include <algorithm>
+#include <cmath>
 
 // The first enabled pass that reads the output, directly or as an output of the outer pass.
 static ZDRFXRenderPass* findConsumer(const ZDRFXRenderPass* pass, const HBString* output)
@@ -70,6 +71,12 @@ static Slots requiredSlots(ZDRFXRenderPass* pass)
     return slots;
 }
 
+// In whole pixels, and at least one: a quarter of a small picture is a picture, too.
+static ZDRVector2 scaledSize(const ZDRVector2& size, double factor)
+{
+    return {std::max(1.0, std::floor(size.x * factor)), std::max(1.0, std::floor(size.y * factor))};
+}
+
 static HBRef<ZDRFramebuffer> makeFramebuffer(
     uint32_t bufferCount, const ZDRVector2& size, uint32_t sampleCount)
 {
@@ -111,7 +118,7 @@ void ZDRFXRenderPassMakeFramebuffers(ZDRFXRenderPass* pass, ZDREngineContext* co
         ZDRVector2 size = pass->callbacks.frameBufferDesiredSize
             ? pass->callbacks.frameBufferDesiredSize(pass, context)
             : viewport;
-        size = size * double(ZDRFXRenderPassGetScaleFactor(pass));
+        size = scaledSize(size, double(ZDRFXRenderPassGetScaleFactor(pass)));
         auto history =
             HBCast<HBNumber>(ZDRFXRenderPassGetInput(pass, kZDRFXRenderPassFrameHistoryCount));
         int64_t bufferCount = history ? history->integer() : 1;

@@ -1,6 +1,8 @@
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
 
 #include "Host/Base/HBRandom.h"
+#include "LogLines.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
 #include "ZandorRuntime/Engine/FX/passes/EffectPictures.h"
 
 #include <cmath>
@@ -19,6 +21,39 @@ TEST_P(EffectPictures, GlowBesideWhatIsNearlyWhite)
     expectRow(36, {102, 82, 61, 43, 28, 17, 10, 5, 2}, 2);
     expectRow(3, {201, 0});
     expectRow(59, {0, 255});
+}
+
+TEST_P(EffectPictures, GlowWithoutADarkRimBeforeATransparentBackground)
+{
+    addColumns(4, 24, {0.5f, 0.5f, 0.5f, 1});
+    addColumns(40, 60);
+    draw();
+    renderer->background = {};
+    ZDREngineContextSetRenderingOptionForKey(
+        renderer->context, kZDREngineRenderingOptionPostProcessGlow, kHBTrue);
+    ZDRFXInvalidatePasses(renderer->context);
+    draw();
+    EXPECT_EQ(renderer->at(23, 32), (Pixel{128, 128, 128, 255}));
+    EXPECT_EQ(renderer->at(24, 32), (Pixel{0, 0, 0, 0}));
+    EXPECT_NEAR(renderer->at(39, 32)[3], 114, 2);
+}
+
+// Steps that work on a quarter of the size have a pixel at least.
+TEST_P(EffectPictures, ReachTheSmallestPictures)
+{
+    ZDRCameraSetFocalDistance(camera, 2);
+    ZDRCameraSetAperture(camera, 1);
+    ZDRCameraSetFocalBlurRadius(camera, 8);
+    addColumns(-1000, 1000, {0.5f, 0.5f, 0.5f, 1});
+    LogLines log;
+    draw(kZDREngineRenderingOptionPostProcessGlow);
+    for (auto [width, height] : {std::pair(1, 1), {3, 2}, {7, 1}}) {
+        renderer->width = width;
+        renderer->height = height;
+        draw();
+        EXPECT_EQ(renderer->at(width - 1, height - 1), (Pixel{128, 128, 128, 255})) << width;
+    }
+    EXPECT_EQ(log.take().size(), 0u);
 }
 
 TEST_P(EffectPictures, LeaveTrailsUntilTheyHaveFaded)
