@@ -59,10 +59,12 @@ INSTANTIATE_TEST_SUITE_P(, Effects,
             + (std::get<1>(info.param) ? "WithSamples" : "");
     });
 
-// Into a part of a framebuffer of the program's own, whose other pixels stay.
+// Into a part of a framebuffer of the program's own, whose other pixels stay. The program protects
+// them by itself, too.
 TEST_P(Effects, DrawIntoAnyViewport)
 {
     auto scene = makeScene();
+    scene->rootNode()->childNodes().at(0)->setFilters({HFFilterCreate("ColorInvert"_hb)});
     GLsizei samples = std::get<1>(GetParam());
     for (HBString* effect : kEffects) {
         auto options = HBDictionaryCreate(
@@ -99,13 +101,19 @@ TEST_P(Effects, DrawIntoAnyViewport)
         glClearColor(0, 0, 0, 0);
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
         glViewport(20, 30, 64, 64);
+        glScissor(20, 30, 64, 64);
+        glEnable(GL_SCISSOR_TEST);
         for (int i = 0; i < (effect->equals("SMAA"_hb) ? 2 : 1); i++)
             renderer->render();
-        GLint bound, viewport[4];
+        GLint bound, viewport[4], scissorBox[4];
         glGetIntegerv(GL_FRAMEBUFFER_BINDING, &bound);
         glGetIntegerv(GL_VIEWPORT, viewport);
         EXPECT_EQ(GLuint(bound), framebuffers[0]);
         EXPECT_EQ(viewport[0], 20);
+        glGetIntegerv(GL_SCISSOR_BOX, scissorBox);
+        EXPECT_EQ(scissorBox[1], 30);
+        EXPECT_TRUE(glIsEnabled(GL_SCISSOR_TEST));
+        glDisable(GL_SCISSOR_TEST);
         glBindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffers[1]);
         glBlitFramebuffer(0, 0, 100, 100, 0, 0, 100, 100, GL_COLOR_BUFFER_BIT, GL_NEAREST);
         glBindFramebuffer(GL_FRAMEBUFFER, framebuffers[1]);

@@ -153,6 +153,8 @@ static ZDRFramebuffer* runStep(ZDREngineContext* context, ZDRFXRenderPass* step,
     ZDRVector4 visible = crop(area, {0, 0, size.x, size.y});
     if (visible.x < visible.z && visible.y < visible.w) {
         auto x = GLint(std::floor(visible.x)), y = GLint(std::floor(visible.y));
+        GLint box[4]; // the program's, which the core profile doesn't keep
+        glGetIntegerv(GL_SCISSOR_BOX, box);
         glEnable(GL_SCISSOR_TEST);
         glScissor(x, y, GLint(std::ceil(visible.z)) - x, GLint(std::ceil(visible.w)) - y);
         ZDRFXRenderPassSetInput(step, kZDRFramebufferColorSlot0Key,
@@ -160,6 +162,7 @@ static ZDRFramebuffer* runStep(ZDREngineContext* context, ZDRFXRenderPass* step,
         ZDRFXRenderPassExecute(step, context, 0);
         ZDRFXRenderPassSetInput(step, kZDRFramebufferColorSlot0Key, nullptr);
         glDisable(GL_SCISSOR_TEST);
+        glScissor(box[0], box[1], box[2], box[3]);
     }
     ZDRFXImageFiltersUnbindTarget(context);
     return result;

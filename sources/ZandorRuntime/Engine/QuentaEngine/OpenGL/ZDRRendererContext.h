@@ -72,6 +72,7 @@ struct ZDRRendererContext : HBObject {
 
     HBRef<ZDRStack> framebufferStack; // made by the first bind
     uint32_t windowFramebuffer = 0;   // bound when the stack was empty
+    bool windowIsScissored = false;   // the application cuts that one only
 
     bool restrictsMaterialProperties = false;
     bool packsTextures = true;

@@ -5,6 +5,7 @@
 
 #include <cassert>
 #include <epoxy/gl.h>
+#include <utility>
 
 static void bindName(ZDRRendererContext* context, uint32_t name)
 {
@@ -21,7 +22,10 @@ void ZDRRendererContextBindFramebuffer(ZDRRendererContext* context, ZDRFramebuff
         GLint bound = 0;
         glGetIntegerv(GL_FRAMEBUFFER_BINDING, &bound);
         context->windowFramebuffer = uint32_t(bound);
-        context->stats.getCount++;
+        context->windowIsScissored = glIsEnabled(GL_SCISSOR_TEST);
+        context->stats.getCount += 2;
+        if (context->windowIsScissored)
+            glDisable(GL_SCISSOR_TEST);
     }
     ZDRStackPush(context->framebufferStack);
     ZDRStackSetValue(context->framebufferStack, framebuffer);
@@ -37,6 +41,8 @@ void ZDRRendererContextUnbindFramebuffer(ZDRRendererContext* context)
         ? static_cast<ZDRFramebuffer*>(ZDRStackGetValue(stack))
         : nullptr;
     bindName(context, top ? ZDRFramebufferGetFBO(top) : context->windowFramebuffer);
+    if (!top && std::exchange(context->windowIsScissored, false))
+        glEnable(GL_SCISSOR_TEST);
 }
 
 void ZDRRendererContextResolveFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* destination,
