@@ -85,11 +85,11 @@ extern HBString* const kZDREngineRenderingOptionShowBoundingSpheres;
 extern HBString* const kZDREngineRenderingOptionForceSinglePassRendering; // a number: 1
 extern HBString* const kZDREngineRenderingOptionEnableSMAA;
 extern HBString* const kZDREngineRenderingOptionEnableSSAO;
-extern HBString* const kZDREngineRenderingOptionSSAOParameters; // dictionary
 extern HBString* const kZDREngineRenderingOptionPostProcessGlow;
 extern HBString* const kZDREngineRenderingOptionPostProcessMotionBlur;
 extern HBString* const kZDREngineRenderingOptionSubsampling;
 // The engine doesn't read these.
+extern HBString* const kZDREngineRenderingOptionSSAOParameters; // dictionary
 extern HBString* const kZDREngineRenderingOptionFrustumCulling;
 extern HBString* const kZDREngineRenderingOptionShowAxis;
 extern HBString* const kZDREngineRenderingOptionRendererID;

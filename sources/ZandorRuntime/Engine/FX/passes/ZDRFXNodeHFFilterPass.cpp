@@ -278,6 +278,12 @@ static void showPicture(ZDREngineContext* context, const ZDRFramebuffer* colors,
     ZDRRendererContextSetEnableWriteToDepth(renderer, true);
 }
 
+// The next filtered node may draw into the same texture.
+static void publish(ZDRFXRenderPass* pass, HBString* slot, const ZDRFramebuffer* picture)
+{
+    ZDRFXRenderPassSetOutput(pass, slot, ZDRFramebufferGetTextureWithSlot(picture, slot));
+}
+
 void ZDRFXRenderPassDrawFilteredNode(
     ZDRRendererElementState* state, ZDRRendererElement* element, const ZDREngineSubTree* tree)
 {
@@ -309,6 +315,8 @@ void ZDRFXRenderPassDrawFilteredNode(
     ZDRRendererContextSetViewport(renderer, viewport);
     glClearColor(clearColor[0], clearColor[1], clearColor[2], clearColor[3]);
     showPicture(context, filtered, picture, area, middleDepthOf(view, node));
+    publish(pass, kZDRFramebufferColorSlot0Key, filtered);
+    publish(pass, kZDRFramebufferDepthSlot0Key, picture);
     for (ZDRFramebuffer* target : {picture, filtered})
         ZDRFXImageFiltersFreeTarget(context, target);
     ZDRRendererElementStateReset(state, context);

@@ -2,7 +2,11 @@
 
 #include "LogLines.h"
 #include "ZandorKit/Vorlane.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
 #include "ZandorRuntime/Engine/FX/passes/EffectPictures.h"
+#include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
 
 #include <cmath>
 
@@ -83,6 +87,24 @@ TEST_P(FilteredNodes, StandInTheScene)
             EXPECT_NEAR(pixel[1], halo[i] + 128 * (1 - halo[i] / 255.0), 2) << i;
         }
     }
+}
+
+// Developer tools list the passes and show these.
+TEST_P(FilteredNodes, PublishTheirPicturesAsOutputs)
+{
+    setFilters(addColumns(16, 48), {blur(1)});
+    draw();
+    auto passes = ZDRFXRenderPassGetSubPasses(renderer->context->fxContext->mainPass);
+    auto pass = passes->at<ZDRFXRenderPass>(0);
+    ASSERT_TRUE(ZDRFXRenderPassIsNodeHFFilter(pass));
+    auto outputOf = [&](HBString* slot) {
+        return HBCast<ZDRTexture>(ZDRFXRenderPassGetOutput(pass, slot));
+    };
+    ZDRTexture *color = outputOf(kZDRFramebufferColorSlot0Key),
+               *depth = outputOf(kZDRFramebufferDepthSlot0Key);
+    ASSERT_TRUE(color && depth);
+    EXPECT_EQ(color->width, 64);
+    EXPECT_TRUE(color->name && depth->name && color->name != depth->name);
 }
 
 TEST_P(FilteredNodes, KeepTheirPlaceInTreesAndPictures)
