@@ -312,6 +312,15 @@ VORPicture VORDrawing::copyPicture()
     return picture;
 }
 
+void VORDrawing::useEngine(const std::function<void(ZDREngineContext*)>& use)
+{
+    Locks locks(*this);
+    std::lock_guard lock(*own.renderer);
+    auto engine = locks.gl ? own.renderer->engineContext() : nullptr;
+    if (engine)
+        use(engine);
+}
+
 void VORDrawing::drawFrame()
 {
     if (!hasDrawn.exchange(true))
@@ -346,7 +355,8 @@ void VORDrawing::drawFrame()
     Clock next = own.renderer->nextFrameTime();
     bool isStill = screen.follow ? !wasPlaying && next > HBClockNow() + kStillTime
                                  : !own.renderer->needsRepetitiveRedraw();
-    requestRefinement(isStill && owner->isJitteringEnabled());
+    bool isLimited = ZDREngineContextGetMaxDrawingCommand(own.renderer->engineContext().get());
+    requestRefinement(isStill && !isLimited && owner->isJitteringEnabled());
     plan(next);
 }
 

@@ -14,6 +14,7 @@
 struct VORRendererFrame;
 struct VORRendererOwner;
 struct VORRendererOwnerReserved;
+struct ZDREngineContext;
 
 extern HBClass kVORDrawingClass;
 
@@ -41,6 +42,8 @@ struct VORDrawing : HBObject {
     void didResize();
     bool tick(double refreshInterval);
     void drawFrame(); // at once, on this thread
+    // Between two frames, with the locks of one and GL current.
+    void useEngine(const std::function<void(ZDREngineContext*)>& use);
 
 protected:
     VORDrawing(VORRendererOwner* owner, const VORToolkitGL& gl, Screen screen);

@@ -240,6 +240,8 @@ void VORView::switchToNextCamera()
 
 void VORViewReserved::willDraw()
 {
+    if (auto statistics = VORRendererReserved::of(renderer).read(&VORRendererReserved::logLayer))
+        statistics->setScale(read(&VORViewReserved::scale));
     if (auto handler = read(&VORViewReserved::eventHandler))
         handler->viewWillDraw();
 }
@@ -260,6 +262,12 @@ void VORView::drawRect()
 {
     if (auto drawing = state<VORViewReserved>().read(&VORViewReserved::drawing))
         drawing->drawFrame();
+}
+
+void VORViewUseEngine(VORView* view, const std::function<void(ZDREngineContext*)>& use)
+{
+    if (auto drawing = VORViewReserved::of(view).read(&VORViewReserved::drawing))
+        drawing->useEngine(use);
 }
 
 // The GL context

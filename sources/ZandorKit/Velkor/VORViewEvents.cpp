@@ -1,4 +1,5 @@
 #include "Host/Base/HBClock.h"
+#include "ZandorKit/Velkor/Tools/VORRendererOptionsPanelInternal.h"
 #include "ZandorKit/Velkor/VORViewInternal.h"
 
 #include <cmath>
@@ -10,6 +11,7 @@ namespace {
 
 struct Gestures {
     bool isDragging = false;
+    VORRendererLogButton pressed = VORRendererLogButton::None; // of the statistics
     // Since two fingers have touched. GTK tells the sum, and handlers hear of the last change.
     double scale = 1;
     double angle = 0; // in radians, clockwise
@@ -60,11 +62,51 @@ static VOREvent makeDragEvent(GtkGestureDrag* drag, double offsetX, double offse
     return event;
 }
 
+static HBRef<VORRendererLogLayer> statisticsOf(const HBRef<VORView>& view)
+{
+    return VORRendererReserved::of(view->renderer()).read(&VORRendererReserved::logLayer);
+}
+
+static VORRendererLogButton buttonAt(GtkWidget* widget, const VOREvent& event)
+{
+    auto statistics = statisticsOf(VORView::viewForWidget(widget));
+    int scale = gtk_widget_get_scale_factor(widget);
+    return statistics
+        ? statistics->buttonAtPoint({event.location.x * scale, event.location.y * scale})
+        : VORRendererLogButton::None;
+}
+
+static void highlight(GtkWidget* widget, VORRendererLogButton button)
+{
+    auto view = VORView::viewForWidget(widget);
+    if (auto statistics = statisticsOf(view))
+        statistics->setHighlighted(button);
+    view->setNeedsDisplay();
+}
+
+static void release(GtkWidget* widget, VORRendererLogButton button)
+{
+    auto view = VORView::viewForWidget(widget);
+    auto statistics = statisticsOf(view);
+    if (button == VORRendererLogButton::Expand && statistics)
+        statistics->expand();
+    else if (button == VORRendererLogButton::Options)
+        VORRendererOptionsPanel::open(view);
+    view->setNeedsDisplay();
+}
+
 static void beginDrag(GtkGestureDrag* drag, double, double, Gestures* gestures)
 {
     GtkWidget* widget = gtk_event_controller_get_widget(GTK_EVENT_CONTROLLER(drag));
     gtk_widget_grab_focus(widget);
     guint button = gtk_gesture_single_get_current_button(GTK_GESTURE_SINGLE(drag));
+    gestures->pressed = button == GDK_BUTTON_PRIMARY || !button
+        ? buttonAt(widget, makeDragEvent(drag, 0, 0))
+        : VORRendererLogButton::None;
+    if (gestures->pressed != VORRendererLogButton::None) {
+        highlight(widget, gestures->pressed);
+        return settle(GTK_GESTURE(drag), true);
+    }
     gestures->isDragging = button <= GDK_BUTTON_MIDDLE
         && send(widget, &VOREventHandler::mouseDown, makeDragEvent(drag, 0, 0));
     settle(GTK_GESTURE(drag), gestures->isDragging);
@@ -73,6 +115,10 @@ static void beginDrag(GtkGestureDrag* drag, double, double, Gestures* gestures)
 static void updateDrag(GtkGestureDrag* drag, double x, double y, Gestures* gestures)
 {
     GtkWidget* widget = gtk_event_controller_get_widget(GTK_EVENT_CONTROLLER(drag));
+    if (gestures->pressed != VORRendererLogButton::None) {
+        bool isInside = buttonAt(widget, makeDragEvent(drag, x, y)) == gestures->pressed;
+        highlight(widget, isInside ? gestures->pressed : VORRendererLogButton::None);
+    }
     if (gestures->isDragging)
         send(widget, &VOREventHandler::mouseDragged, makeDragEvent(drag, x, y));
 }
@@ -93,6 +139,12 @@ static void endDrag(GtkGestureDrag* drag, double x, double y, Gestures* gestures
     bool isReleased = cause
         && (gdk_event_get_event_type(cause) == GDK_BUTTON_RELEASE
             || gdk_event_get_event_type(cause) == GDK_TOUCH_END);
+    auto pressed = std::exchange(gestures->pressed, VORRendererLogButton::None);
+    if (pressed != VORRendererLogButton::None) {
+        highlight(widget, VORRendererLogButton::None);
+        if (isReleased && buttonAt(widget, makeDragEvent(drag, x, y)) == pressed)
+            release(widget, pressed);
+    }
     if (!isReleased)
         cancelDrag(widget, gestures);
     if (std::exchange(gestures->isDragging, false))

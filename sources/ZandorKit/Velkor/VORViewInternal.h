@@ -61,5 +61,7 @@ struct VORViewReserved : VORRendererOwnerReserved {
 GtkWidget* VORViewWidgetCreate(const HBRef<VORView>& view);
 // Draws on with the view's present GL context.
 void VORViewWidgetRestart(GtkWidget* widget);
+// For tools: between two frames, with GL current. Nothing happens while the view isn't shown.
+void VORViewUseEngine(VORView* view, const std::function<void(ZDREngineContext*)>& use);
 // Tells the view's event handler what mouse, wheel, fingers and focus do in the widget.
 void VORViewObserveEvents(GtkWidget* widget);

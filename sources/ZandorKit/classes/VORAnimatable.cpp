@@ -78,6 +78,13 @@ void VORAnimatable::syncPeerModel()
     });
 }
 
+void VORSyncPeerModel(VORAnimatable* object)
+{
+    HBRef<HBObject> coreObject = object->coreObject();
+    ZDREntityLockScene lock(coreObject);
+    object->syncPeerModel();
+}
+
 bool VORApplyCommand(const VORClass& type, HBObject* object, uint64_t commandID,
     HBObject* arguments, HBString* keyPath, double duration)
 {

@@ -78,6 +78,7 @@ protected:
     template <class T> HBRef<T> model() const;
 
 private:
+    friend void VORSyncPeerModel(VORAnimatable* object);
     template <class T> friend HBRef<T> VORCreate();
     friend HBRef<VORAnimatable> VORCreateWithClass(const VORClass& type);
     HBRef<HBMutableDictionary> knownAnimations() const;

@@ -208,3 +208,6 @@ template <auto create> HBRef<HBObject> VORCreateCoreObject()
 {
     return create();
 }
+
+// For tools that have changed the runtime object: the public one takes over what it holds now.
+void VORSyncPeerModel(VORAnimatable* object);

@@ -178,6 +178,8 @@ void VORNode::syncPeerModel()
     HBRef<ZDRTransforms> model = own.wasMadeAmongAnimations ? modelTransformsOf(node) : nullptr;
     ZDRTransforms* transforms = model ? model : node->transforms;
     own.transform = ZDRTransformsGetTransformMatrix(transforms);
+    own.transformIsValid = true;
+    own.partsAreValid = false;
     if (!ZDRTransformsPivotIsIdentity(transforms))
         own.pivot = std::make_unique<HCTransform3D>(*ZDRTransformsGetPivotMatrix(transforms));
     own.parent = ZDRNodeGetParent(node);

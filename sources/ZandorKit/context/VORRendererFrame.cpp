@@ -140,11 +140,13 @@ VORRendererFrame VORRendererReserved::drawScene()
     if (isAnimating || wasAnimating)
         context->sceneHasChanged = true;
 
-    bool isRefined = !isPrivate && isJitteringEnabled && ZDRFXJitteringSupported(context);
+    bool isRefined = !isPrivate && isJitteringEnabled && ZDRFXJitteringSupported(context)
+        && !ZDREngineContextGetMaxDrawingCommand(context);
     if (isRefined)
         ZDRFXSetEnableJittering(context, true);
     ZDREngineContextSetSystemTime(context, systemTime);
     ZDREngineAdaptorRender(engine, nullptr, shownTime);
+    drawnElements = rendererContext->stats.drawStep;
     if (isRefined)
         refine(engine, context, shownTime);
 

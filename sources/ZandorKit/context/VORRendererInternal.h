@@ -92,6 +92,7 @@ struct VORRendererReserved : VORObjectReserved {
     std::atomic<bool> isFrozen = false;
     std::atomic<bool> isAnimating = false;
     std::atomic<bool> isJitteringEnabled = false;
+    std::atomic<uint32_t> drawnElements = 0; // in the last frame, before it was refined
 
     // Without a window. Written once.
     bool rendersOffscreen = false;

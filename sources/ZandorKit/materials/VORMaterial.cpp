@@ -1,6 +1,7 @@
 #include "ZandorKit/materials/VORMaterial.h"
 
 #include "Host/Base/HBFormat.h"
+#include "ZandorKit/classes/VORAnimatableInternal.h"
 #include "ZandorKit/materials/VORShadableHelperInternal.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 
@@ -22,6 +23,15 @@ struct VORMaterialReserved : VORShadableReserved {
     bool isLitPerPixel = false, isDoubleSided = false, locksAmbientWithDiffuse = false;
     bool avoidsOverLighting = false, writesDepth = false, readsDepth = false;
 };
+
+void VORMaterial::syncPeerModel()
+{
+    VORShadable::syncPeerModel();
+    for (const auto& property : state<VORMaterialReserved>().properties) {
+        if (property)
+            VORSyncPeerModel(property.get());
+    }
+}
 
 // What the rows of the table read and write
 

@@ -91,6 +91,7 @@ protected:
     VORMaterial();
 
     void copyTo(VORAnimatable* copy) const override;
+    void syncPeerModel() override;
 
 private:
     HBRef<VORMaterialProperty> property(VORMaterialPropertyType type) const;

@@ -50,19 +50,20 @@ ViewWindow::~ViewWindow()
     g_object_unref(widget);
 }
 
-HBRef<HGImage> ViewWindow::picture() const
+HBRef<HGImage> copyPictureOfWidget(GtkWidget* widget, int pixelsPerPoint)
 {
     GdkPaintable* paintable = gtk_widget_paintable_new(widget);
     GtkSnapshot* snapshot = gtk_snapshot_new();
-    int width = gtk_widget_get_width(widget), height = gtk_widget_get_height(widget);
+    int width = gtk_widget_get_width(widget) * pixelsPerPoint;
+    int height = gtk_widget_get_height(widget) * pixelsPerPoint;
     gdk_paintable_snapshot(paintable, snapshot, width, height);
     GskRenderNode* node = gtk_snapshot_free_to_node(snapshot);
     g_object_unref(paintable);
     if (!node)
         return nullptr;
     graphene_rect_t area = GRAPHENE_RECT_INIT(0, 0, float(width), float(height));
-    GdkTexture* texture =
-        gsk_renderer_render_texture(gtk_native_get_renderer(GTK_NATIVE(window)), node, &area);
+    GdkTexture* texture = gsk_renderer_render_texture(
+        gtk_native_get_renderer(gtk_widget_get_native(widget)), node, &area);
     gsk_render_node_unref(node);
     std::vector<uint8_t> bytes(size_t(width * height * 4));
     gdk_texture_download(texture, bytes.data(), size_t(width) * 4);
@@ -73,6 +74,11 @@ HBRef<HGImage> ViewWindow::picture() const
         .byteOrder = HGByteOrder::BGRA,
         .alphaKind = HGAlphaKind::PremultipliedFirst};
     return HGImageCreate(layout, bytes.data(), int64_t(bytes.size()));
+}
+
+HBRef<HGImage> ViewWindow::picture() const
+{
+    return copyPictureOfWidget(widget);
 }
 
 bool waitUntil(const std::function<bool()>& holds)

@@ -21,8 +21,7 @@ public:
     ViewWindow(const ViewWindow&) = delete;
     ViewWindow& operator=(const ViewWindow&) = delete;
 
-    // What GTK shows of the view, in its pixels, with the top row first.
-    HBRef<HGImage> picture() const;
+    HBRef<HGImage> picture() const; // of the view
 
     GtkWidget* const window;
     GtkWidget* const widget;
@@ -36,6 +35,9 @@ struct FrameCounter : VORSceneRendererDelegate {
     }
     std::atomic<int> count = 0;
 };
+
+// What GTK shows of it, with the top row first. Null when that is nothing.
+HBRef<HGImage> copyPictureOfWidget(GtkWidget* widget, int pixelsPerPoint = 1);
 
 // Runs the main loop until that holds. False when it doesn't within 30 seconds.
 bool waitUntil(const std::function<bool()>& holds);

@@ -1,0 +1,145 @@
+#include "ZandorKit/Velkor/Tools/VORMonitor.h"
+
+#include "ZandorKit/Velkor/Tools/VORLibraryViewInternal.h"
+#include "ZandorKit/Velkor/Tools/VORRenderPassViewInternal.h"
+#include "ZandorKit/Velkor/Tools/VORResourceViewInternal.h"
+#include "ZandorKit/Velkor/Tools/VORSceneGraphViewInternal.h"
+#include "ZandorKit/classes/VORScene.h"
+#include "ZandorKit/utils/VORLog.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
+
+constinit HBClass kVORMonitorClass{.name = "VORMonitor"};
+static constinit HBClass kMonitorWindowClass{.name = "VORMonitorWindow"};
+
+namespace {
+
+struct MonitorWindow : VORTool {
+    static constexpr HBClass& kClass = kMonitorWindowClass;
+
+    MonitorWindow()
+        : VORTool("VORMonitor")
+    {
+        if (!mainView())
+            return;
+        connect<&MonitorWindow::modelTypeChanged>("inspectors", "notify::selected");
+        VORCallWhileShown(mainView(), 0.5, [this] { sceneDidChange(); });
+        show(0);
+    }
+
+    void show(int32_t index);
+    void setView(const HBRef<VORView>& newView);
+    void sceneDidChange();
+    void modelTypeChanged()
+    {
+        show(int32_t(gtk_drop_down_get_selected(find<GtkDropDown>("inspectors"))));
+    }
+    void windowDidClose() override { isGone = true; }
+
+    HBWeak<VORView> view;
+    HBRef<VORSceneGraphView> nodes;
+    HBRef<VORResourceView> resources;
+    HBRef<VORLibraryView> library;
+    HBRef<VORRenderPassView> passes;
+    bool isGone = false; // closed with the view's window
+};
+
+} // namespace
+
+struct VORMonitorReserved {
+    HBWeak<VORView> view;
+    HBRef<MonitorWindow> window;
+};
+
+void MonitorWindow::show(int32_t index)
+{
+    auto make = [](auto& tool) -> VORTool* {
+        using Tool = std::remove_reference_t<decltype(*tool)>;
+        if (!tool)
+            tool = HBCreate<Tool>();
+        return tool;
+    };
+    VORTool* tool = index == 0 ? make(nodes)
+        : index == 1           ? make(resources)
+        : index == 2           ? make(library)
+        : index == 3           ? make(passes)
+                               : nullptr;
+    setView(view.get());
+    auto container = find<GtkBox>("_modelViewContainer");
+    if (GtkWidget* shown = gtk_widget_get_first_child(GTK_WIDGET(container)))
+        gtk_box_remove(container, shown);
+    if (tool && tool->mainView())
+        gtk_box_append(container, tool->mainView());
+}
+
+void MonitorWindow::setView(const HBRef<VORView>& newView)
+{
+    view = newView;
+    if (resources)
+        resources->setView(newView);
+    if (passes)
+        passes->setView(newView);
+    sceneDidChange();
+}
+
+void MonitorWindow::sceneDidChange()
+{
+    HBRef<VORView> shown = view.get();
+    HBRef<VORScene> scene = shown ? shown->scene() : nullptr;
+    auto core = scene ? HBCast<ZDRScene>(scene->coreObject().get()) : nullptr;
+    if (nodes)
+        nodes->setRootNode(core ? ZDRSceneGetRootNode(core) : nullptr);
+    if (library)
+        library->setLibrary(scene ? scene->library() : nullptr);
+}
+
+HBRef<VORMonitor> VORMonitor::monitor()
+{
+    return HBCreate<VORMonitor>();
+}
+
+VORMonitor::VORMonitor()
+    : own(std::make_unique<VORMonitorReserved>())
+{
+}
+
+VORMonitor::~VORMonitor() = default;
+
+void VORMonitor::setVORView(const HBRef<VORView>& view)
+{
+    own->view = view;
+    if (own->window)
+        own->window->setView(view);
+}
+
+void VORMonitor::launchMonitor()
+{
+    if (!gtk_init_check())
+        return VORKitLogErr("VORKitError : no display for the monitor");
+    if (!own->window || own->window->isGone) {
+        own->window = HBCreate<MonitorWindow>();
+        own->window->setView(own->view.get());
+    }
+    GtkWidget* window = own->window->mainView();
+    if (!window)
+        return;
+    HBRef<VORView> view = own->view.get();
+    GtkRoot* root = view ? gtk_widget_get_root(view->widget()) : nullptr;
+    if (GTK_IS_WINDOW(root))
+        gtk_window_set_transient_for(GTK_WINDOW(window), GTK_WINDOW(root));
+    gtk_window_present(GTK_WINDOW(window));
+}
+
+void VORMonitor::showModelInspector(int32_t index)
+{
+    if (!own->window || !own->window->mainView())
+        return;
+    if (index >= 0 && index <= 3)
+        gtk_drop_down_set_selected(own->window->find<GtkDropDown>("inspectors"), guint(index));
+    else
+        own->window->show(index);
+}
+
+GtkWidget* VORMonitor::window() const
+{
+    return own->window ? own->window->mainView() : nullptr;
+}

@@ -1,0 +1,337 @@
+#include "ZandorKit/Velkor/Tools/VOROutlineInternal.h"
+
+#include <algorithm>
+
+// The items of GTK's lists. A changed one says so, and its cells follow.
+
+struct Item {
+    GObject base;
+    VOROutlineRow* row;
+    GListStore* below; // null while it is closed; not kept
+};
+struct ItemClass {
+    GObjectClass base;
+};
+
+static void finalizeItem(GObject* object)
+{
+    auto item = reinterpret_cast<Item*>(object);
+    delete item->row;
+    if (item->below)
+        g_object_remove_weak_pointer(
+            G_OBJECT(item->below), reinterpret_cast<gpointer*>(&item->below));
+    static_cast<GObjectClass*>(g_type_class_peek_parent(G_OBJECT_GET_CLASS(object)))
+        ->finalize(object);
+}
+
+static GType itemType()
+{
+    static const GType type = [] {
+        GType type = g_type_register_static_simple(
+            G_TYPE_OBJECT, "VOROutlineItem", sizeof(ItemClass),
+            [](gpointer itemClass, gpointer) {
+                static_cast<GObjectClass*>(itemClass)->finalize = finalizeItem;
+            },
+            sizeof(Item), nullptr, G_TYPE_FLAG_NONE);
+        g_signal_new(
+            "changed", type, G_SIGNAL_RUN_LAST, 0, nullptr, nullptr, nullptr, G_TYPE_NONE, 0);
+        return type;
+    }();
+    return type;
+}
+
+static Item* createItem(VOROutlineRow&& row)
+{
+    auto item = static_cast<Item*>(g_object_new(itemType(), nullptr));
+    item->row = new VOROutlineRow(std::move(row));
+    return item;
+}
+
+struct VOROutline::Impl {
+    GtkColumnView* view;
+    std::vector<Column> columns;
+    VOROutlineSource* source;
+    GListStore* top;
+    GtkTreeListModel* tree;
+    GtkSingleSelection* selection;
+    bool isRefreshing = false;
+
+    void addColumn(int index);
+    void update(GListStore* store, const VOROutlineRow* row);
+    static GListModel* open(gpointer object, gpointer data);
+    Item* selectedItem() const; // null for none
+    void select(const Item* item);
+};
+
+// Cells
+
+namespace {
+
+struct CellFactory {
+    VOROutline::Column column;
+    int index;
+    VOROutlineSource* source;
+};
+
+} // namespace
+
+// Kept while it is shown: a row that goes forgets its item before its cells are told.
+static Item* itemOf(GtkListItem* cell)
+{
+    return static_cast<Item*>(g_object_get_data(G_OBJECT(cell), "item"));
+}
+
+static GtkWidget* innerOf(GtkListItem* cell)
+{
+    GtkWidget* child = gtk_list_item_get_child(cell);
+    return GTK_IS_TREE_EXPANDER(child) ? gtk_tree_expander_get_child(GTK_TREE_EXPANDER(child))
+                                       : child;
+}
+
+static void showText(GtkListItem* cell, const CellFactory* factory)
+{
+    const auto& texts = itemOf(cell)->row->texts;
+    const char* text =
+        size_t(factory->index) < texts.size() ? texts[size_t(factory->index)].c_str() : "";
+    GtkWidget* widget = innerOf(cell);
+    if (GTK_IS_CHECK_BUTTON(widget)) {
+        g_object_set_data(G_OBJECT(widget), "quiet", widget);
+        gtk_check_button_set_active(GTK_CHECK_BUTTON(widget), text[0] == '1');
+        g_object_set_data(G_OBJECT(widget), "quiet", nullptr);
+    } else if (GTK_IS_EDITABLE_LABEL(widget)) {
+        if (!gtk_editable_label_get_editing(GTK_EDITABLE_LABEL(widget)))
+            gtk_editable_set_text(GTK_EDITABLE(widget), text);
+        gtk_widget_set_tooltip_text(widget, text);
+    } else {
+        gtk_label_set_text(GTK_LABEL(widget), text);
+        gtk_widget_set_tooltip_text(widget, text);
+    }
+}
+
+static void wasToggled(GtkWidget* button, GtkListItem* cell)
+{
+    if (g_object_get_data(G_OBJECT(button), "quiet"))
+        return;
+    auto factory = static_cast<CellFactory*>(g_object_get_data(G_OBJECT(cell), "factory"));
+    bool isActive = gtk_check_button_get_active(GTK_CHECK_BUTTON(button));
+    VOROutlineRow row = *itemOf(cell)->row;
+    factory->source->setText(row, factory->index, isActive ? "1" : "0");
+}
+
+static void wasEdited(GtkWidget* label, GParamSpec*, GtkListItem* cell)
+{
+    if (gtk_editable_label_get_editing(GTK_EDITABLE_LABEL(label)) || !itemOf(cell))
+        return;
+    auto factory = static_cast<CellFactory*>(g_object_get_data(G_OBJECT(cell), "factory"));
+    std::string text = gtk_editable_get_text(GTK_EDITABLE(label));
+    VOROutlineRow row = *itemOf(cell)->row;
+    if (size_t(factory->index) < row.texts.size() && row.texts[size_t(factory->index)] != text)
+        factory->source->setText(row, factory->index, text);
+    showText(cell, factory);
+}
+
+static GtkWidget* createCell(GtkListItem* cell, const CellFactory* factory)
+{
+    if (factory->column.cell == VOROutlineCell::Check) {
+        GtkWidget* button = gtk_check_button_new();
+        g_signal_connect(button, "toggled", G_CALLBACK(wasToggled), cell);
+        return button;
+    }
+    if (factory->column.cell == VOROutlineCell::Editable) {
+        GtkWidget* label = gtk_editable_label_new("");
+        g_signal_connect(label, "notify::editing", G_CALLBACK(wasEdited), cell);
+        return label;
+    }
+    GtkWidget* label = gtk_label_new(nullptr);
+    gtk_label_set_xalign(GTK_LABEL(label), 0);
+    gtk_label_set_ellipsize(GTK_LABEL(label), PANGO_ELLIPSIZE_END);
+    if (factory->index)
+        return label;
+    GtkWidget* expander = gtk_tree_expander_new();
+    gtk_tree_expander_set_child(GTK_TREE_EXPANDER(expander), label);
+    return expander;
+}
+
+static void setUpCell(GtkSignalListItemFactory*, GtkListItem* cell, CellFactory* factory)
+{
+    g_object_set_data(G_OBJECT(cell), "factory", factory);
+    gtk_list_item_set_child(cell, createCell(cell, factory));
+}
+
+static void itemChanged(Item*, GtkListItem* cell)
+{
+    showText(cell, static_cast<CellFactory*>(g_object_get_data(G_OBJECT(cell), "factory")));
+}
+
+static void bindCell(GtkSignalListItemFactory*, GtkListItem* cell, CellFactory* factory)
+{
+    GtkWidget* child = gtk_list_item_get_child(cell);
+    auto row = GTK_TREE_LIST_ROW(gtk_list_item_get_item(cell));
+    g_object_set_data_full(G_OBJECT(cell), "item", gtk_tree_list_row_get_item(row), g_object_unref);
+    if (GTK_IS_TREE_EXPANDER(child))
+        gtk_tree_expander_set_list_row(GTK_TREE_EXPANDER(child), row);
+    showText(cell, factory);
+    g_signal_connect(itemOf(cell), "changed", G_CALLBACK(itemChanged), cell);
+}
+
+static void unbindCell(GtkSignalListItemFactory*, GtkListItem* cell, CellFactory*)
+{
+    g_signal_handlers_disconnect_by_func(
+        itemOf(cell), reinterpret_cast<gpointer>(itemChanged), cell);
+    g_object_set_data(G_OBJECT(cell), "item", nullptr);
+}
+
+void VOROutline::Impl::addColumn(int index)
+{
+    const Column& column = columns[size_t(index)];
+    auto own = new CellFactory{column, index, source};
+    GtkListItemFactory* factory = gtk_signal_list_item_factory_new();
+    g_signal_connect(factory, "setup", G_CALLBACK(setUpCell), own);
+    g_signal_connect(factory, "bind", G_CALLBACK(bindCell), own);
+    g_signal_connect(factory, "unbind", G_CALLBACK(unbindCell), own);
+    g_object_weak_ref(
+        G_OBJECT(factory), [](gpointer own, GObject*) { delete static_cast<CellFactory*>(own); },
+        own);
+    GtkColumnViewColumn* made = gtk_column_view_column_new(column.title, factory);
+    gtk_column_view_column_set_resizable(made, true);
+    if (column.width)
+        gtk_column_view_column_set_fixed_width(made, column.width);
+    else
+        gtk_column_view_column_set_expand(made, true);
+    gtk_column_view_append_column(view, made);
+    g_object_unref(made);
+}
+
+// The tree
+
+GListModel* VOROutline::Impl::open(gpointer object, gpointer data)
+{
+    auto item = static_cast<Item*>(object);
+    if (!item->row->isExpandable)
+        return nullptr; // else it would have an arrow
+    item->below = g_list_store_new(itemType());
+    g_object_add_weak_pointer(G_OBJECT(item->below), reinterpret_cast<gpointer*>(&item->below));
+    static_cast<Impl*>(data)->update(item->below, item->row);
+    return G_LIST_MODEL(item->below);
+}
+
+static Item* itemAt(GListStore* store, guint index)
+{
+    auto item = static_cast<Item*>(g_list_model_get_item(G_LIST_MODEL(store), index));
+    if (item)
+        g_object_unref(item); // the store keeps it
+    return item;
+}
+
+Item* VOROutline::Impl::selectedItem() const
+{
+    gpointer row = gtk_single_selection_get_selected_item(selection);
+    if (!row)
+        return nullptr;
+    auto item = static_cast<Item*>(gtk_tree_list_row_get_item(GTK_TREE_LIST_ROW(row)));
+    g_object_unref(item); // the row keeps it
+    return item;
+}
+
+void VOROutline::Impl::select(const Item* item)
+{
+    guint count = g_list_model_get_n_items(G_LIST_MODEL(tree));
+    for (guint i = 0; i < count; i++) {
+        auto row = GTK_TREE_LIST_ROW(g_list_model_get_item(G_LIST_MODEL(tree), i));
+        gpointer other = gtk_tree_list_row_get_item(row);
+        g_object_unref(row);
+        g_object_unref(other);
+        if (other == item)
+            return gtk_single_selection_set_selected(selection, i);
+    }
+}
+
+// Rows that stay keep their items, and with them the selection and what is open.
+void VOROutline::Impl::update(GListStore* store, const VOROutlineRow* row)
+{
+    std::vector<VOROutlineRow> rows = source->rowsBelow(row);
+    guint place = 0;
+    for (VOROutlineRow& next : rows) {
+        guint found = place;
+        Item* item = itemAt(store, found);
+        while (item && !item->row->standsFor(next))
+            item = itemAt(store, ++found);
+        bool hasTurned = item && item->row->isExpandable != next.isExpandable;
+        if (!item || hasTurned) {
+            // GTK asks only new items whether they can be opened.
+            bool wasSelected = hasTurned && selectedItem() == item;
+            if (hasTurned)
+                g_list_store_remove(store, found);
+            Item* made = createItem(std::move(next));
+            g_list_store_insert(store, place, made);
+            g_object_unref(made);
+            if (wasSelected)
+                select(made);
+        } else {
+            for (; found > place; found--)
+                g_list_store_remove(store, place);
+            bool hasChanged = item->row->texts != next.texts;
+            *item->row = std::move(next);
+            if (hasChanged)
+                g_signal_emit_by_name(item, "changed");
+            if (item->below)
+                update(item->below, item->row);
+        }
+        place++;
+    }
+    while (g_list_model_get_n_items(G_LIST_MODEL(store)) > place)
+        g_list_store_remove(store, place);
+}
+
+VOROutline::VOROutline(GtkColumnView* view, std::vector<Column> columns, VOROutlineSource* source)
+    : impl(std::make_unique<Impl>())
+{
+    impl->view = GTK_COLUMN_VIEW(g_object_ref(view));
+    impl->columns = std::move(columns);
+    impl->source = source;
+    impl->top = g_list_store_new(itemType());
+    impl->tree = gtk_tree_list_model_new(
+        G_LIST_MODEL(g_object_ref(impl->top)), false, false, Impl::open, impl.get(), nullptr);
+    impl->selection = gtk_single_selection_new(G_LIST_MODEL(g_object_ref(impl->tree)));
+    gtk_single_selection_set_autoselect(impl->selection, false);
+    gtk_single_selection_set_can_unselect(impl->selection, true);
+    g_signal_connect_swapped(impl->selection, "notify::selected-item",
+        G_CALLBACK(+[](Impl* impl) { impl->source->selectionDidChange(); }), impl.get());
+    gtk_column_view_set_model(view, GTK_SELECTION_MODEL(impl->selection));
+    for (size_t i = 0; i < impl->columns.size(); i++)
+        impl->addColumn(int(i));
+    VORCallWhileShown(GTK_WIDGET(view), 0.5, [this] { refresh(); });
+}
+
+VOROutline::~VOROutline()
+{
+    VORCallWhileShown(GTK_WIDGET(impl->view), 0, {});
+    g_signal_handlers_disconnect_by_data(impl->selection, impl.get());
+    gtk_column_view_set_model(impl->view, nullptr);
+    g_object_unref(impl->selection);
+    g_object_unref(impl->tree);
+    g_object_unref(impl->top);
+    g_object_unref(impl->view);
+}
+
+void VOROutline::refresh()
+{
+    if (std::exchange(impl->isRefreshing, true))
+        return;
+    impl->update(impl->top, nullptr);
+    impl->isRefreshing = false;
+}
+
+const VOROutlineRow* VOROutline::selected() const
+{
+    const Item* item = impl->selectedItem();
+    return item ? item->row : nullptr;
+}
+
+void VOROutline::open(int row)
+{
+    if (GtkTreeListRow* found = gtk_tree_list_model_get_row(impl->tree, guint(row))) {
+        gtk_tree_list_row_set_expanded(found, true);
+        g_object_unref(found);
+    }
+}
