@@ -1,4 +1,5 @@
 #include "GLPicture.h"
+#include "Host/Filters/HFFilter.h"
 #include "ZandorRuntime/Engine/FX/passes/EffectPictures.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
@@ -298,7 +299,12 @@ INSTANTIATE_TEST_SUITE_P(ZDR, Twins,
 TEST_P(Twins, AreSeenWhereTheFloorReflects)
 {
     SCOPED_TRACE(seed);
-    for (int i = 0; i < 3; i++) {
+    for (int i = 0; i < 4; i++) {
+        for (const HBRef<ZDRNode>& parent : {boxes, twins}) {
+            if (i == 3)
+                ZDRNodeSetFilters(
+                    parent->firstChild, HBArrayCreate({HFFilterCreate("ColorInvert"_hb)}).get());
+        }
         moveEyeAndFloor();
         auto expected = drawExpected();
         expectPicture(drawWith(floor), expected, "twins", 2, 33);

@@ -216,6 +216,28 @@ TEST_P(SpotShadows, NeedSomethingToFallOn)
     expectStrips({{0, 24, {0, 0, 0, 0}}, {24, 40, kRed}, {40, 64, {0, 0, 0, 0}}});
 }
 
+// Behind the camera something covers the lower half of a pale column, which glows.
+TEST_P(SpotShadows, DarkenBeforeThingsGlow)
+{
+    ZDRProjectionInfosSetOrthographicScale(projection, 32);
+    moveTo(eye, {0, 0, 20});
+    ZDRNodeRemoveFromParentNode(ground);
+    auto column = makePlane(makeMaterial({0.9f, 0.9f, 0.9f, 1}), 1);
+    ZDRTransformsSetScale(ZDRNodeGetTransform(column), {8, 64, 1});
+    ZDRNodeAddChildNode(root, column);
+    ZDRTransformsSetScale(ZDRNodeGetTransform(cover), {200, 100, 1});
+    moveTo(cover, {0, -50, 50});
+    moveTo(lamp, {0, 0, 100});
+    ZDRLightSetZNear(light, 40);
+    ZDRLightSetZFar(light, 110);
+    ZDRLightSetShadowColor(light, {0, 0, 0, 1});
+    draw(kZDREngineRenderingOptionPostProcessGlow);
+    for (auto [x, glow] : {std::pair(36, 102), {37, 82}, {38, 61}}) {
+        EXPECT_NEAR(renderer->at(x, 16)[0], glow, 2);
+        EXPECT_EQ(renderer->at(x, 48)[0], 0);
+    }
+}
+
 TEST_P(SpotShadows, HideBehindTheirCoversFromTheLight)
 {
     ZDRProjectionInfosSetOrtho(projection, false);
