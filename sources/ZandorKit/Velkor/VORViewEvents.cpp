@@ -90,8 +90,11 @@ static void release(GtkWidget* widget, VORRendererLogButton button)
     auto statistics = statisticsOf(view);
     if (button == VORRendererLogButton::Expand && statistics)
         statistics->expand();
-    else if (button == VORRendererLogButton::Options)
-        VORRendererOptionsPanel::open(view);
+    auto panel = button == VORRendererLogButton::Options
+        ? VORRendererOptionsPanel::rendererOptionsPanelForView(view)
+        : nullptr;
+    if (panel)
+        panel->open();
     view->setNeedsDisplay();
 }
 

@@ -24,7 +24,8 @@ static std::map<const VORView*, HBRef<VORRendererOptionsPanel>>& panels()
     return panels;
 }
 
-HBRef<VORRendererOptionsPanel> VORRendererOptionsPanel::open(const HBRef<VORView>& view)
+HBRef<VORRendererOptionsPanel> VORRendererOptionsPanel::rendererOptionsPanelForView(
+    const HBRef<VORView>& view)
 {
     HBRef<VORRendererOptionsPanel> panel = panels()[view.get()];
     if (!panel) {
@@ -35,8 +36,12 @@ HBRef<VORRendererOptionsPanel> VORRendererOptionsPanel::open(const HBRef<VORView
         }
         panels()[view.get()] = panel;
     }
-    gtk_window_present(GTK_WINDOW(panel->mainView()));
     return panel;
+}
+
+void VORRendererOptionsPanel::open()
+{
+    gtk_window_present(GTK_WINDOW(mainView()));
 }
 
 void VORRendererOptionsPanel::close()

@@ -13,8 +13,9 @@ extern HBClass kVORRendererOptionsPanelClass;
 struct VORRendererOptionsPanel : VORTool {
     static constexpr HBClass& kClass = kVORRendererOptionsPanelClass;
 
-    // Brings the view's panel to the front. There is one for each view, until it is closed.
-    static HBRef<VORRendererOptionsPanel> open(const HBRef<VORView>& view);
+    // There is one for each view, until it is closed. Null when it can't be made.
+    static HBRef<VORRendererOptionsPanel> rendererOptionsPanelForView(const HBRef<VORView>& view);
+    void open();  // shows it, in front of others
     void close(); // what was captured stays on screen
 
     explicit VORRendererOptionsPanel(const HBRef<VORView>& view);

@@ -120,7 +120,7 @@ GdkTexture* VORGdkTextureWithImage(const HBRef<HGImage>& image)
     return texture;
 }
 
-GdkTexture* VORCreateImageFromSlotContents(HBObject* contents)
+GdkTexture* VOR_HKImageFromSlotContents::transformedValue(HBObject* contents)
 {
     static constexpr int kSide = 64;
     if (HBRef<HGImage> image = HBCast<HGImage>(contents)) {
@@ -134,7 +134,7 @@ GdkTexture* VORCreateImageFromSlotContents(HBObject* contents)
     return path ? gdk_texture_new_from_filename(path->utf8(), nullptr) : nullptr;
 }
 
-HBRef<HGImage> VORCreateSlotContentsFromImage(GdkTexture* texture)
+HBRef<HGImage> VOR_HKImageFromSlotContents::reverseTransformedValue(GdkTexture* texture)
 {
     if (!texture)
         return nullptr;

@@ -23,8 +23,10 @@ GdkTexture* VORGdkTextureWithImage(const HBRef<HGImage>& image);
 
 // What a material property shows, for a widget: a picture, in 64 x 64, or the file at a path or
 // URL. Null for anything else. The way back keeps the size.
-GdkTexture* VORCreateImageFromSlotContents(HBObject* contents);
-HBRef<HGImage> VORCreateSlotContentsFromImage(GdkTexture* texture);
+struct VOR_HKImageFromSlotContents {
+    static GdkTexture* transformedValue(HBObject* contents); // the caller's
+    static HBRef<HGImage> reverseTransformedValue(GdkTexture* texture);
+};
 
 // Shows it in the size that the widget has. Null shows black.
 void VORShowTexture(GtkPicture* picture, const ZDRTexture* texture, VORTextureLook look);

@@ -272,10 +272,10 @@ TEST(VORRendererOptionsPanel, OpensWithAClickOnTheStatistics)
     useMouse("mousemove 30 91 click 1");
     EXPECT_TRUE(waitUntil(
         [&] { return g_list_model_get_n_items(gtk_window_get_toplevels()) == windows + 1; }));
-    auto panel = VORRendererOptionsPanel::open(view);
+    auto panel = VORRendererOptionsPanel::rendererOptionsPanelForView(view);
     EXPECT_EQ(g_list_model_get_n_items(gtk_window_get_toplevels()), windows + 1);
     panel->close();
-    EXPECT_NE(VORRendererOptionsPanel::open(view), panel);
+    EXPECT_NE(VORRendererOptionsPanel::rendererOptionsPanelForView(view), panel);
 }
 
 TEST(VORRendererOptionsPanel, DrawsAFrameStepByStep)
@@ -285,7 +285,7 @@ TEST(VORRendererOptionsPanel, DrawsAFrameStepByStep)
     view->setShowsStatistics(true);
     view->setJitteringEnabled(true);
     ViewWindow window(view, 100, 40);
-    auto panel = VORRendererOptionsPanel::open(view);
+    auto panel = VORRendererOptionsPanel::rendererOptionsPanelForView(view);
     auto shows = [&](const std::string& squares) {
         return waitUntil([&] { return shownSquares(window.picture()) == squares; });
     };
@@ -371,8 +371,8 @@ TEST(VORTexturePicture, ShowsWhatAMaterialHas)
     const std::pair<HBRef<HBObject>, int> kContents[] = {{image, 64}, {HBStringCreate(path), 200},
         {HBURLCreateWithFileSystemPath(path), 200}, {HGColorCreate(1, 0, 0), 0}, {nullptr, 0}};
     for (const auto& [contents, width] : kContents) {
-        GdkTexture* texture = VORCreateImageFromSlotContents(contents);
-        auto back = VORCreateSlotContentsFromImage(texture);
+        GdkTexture* texture = VOR_HKImageFromSlotContents::transformedValue(contents);
+        auto back = VOR_HKImageFromSlotContents::reverseTransformedValue(texture);
         ASSERT_EQ(back ? back->layout.width : 0, width);
         EXPECT_EQ(pixelAt(back, 5, 5), width ? 0xFF0000 : 0);
         if (texture)
@@ -419,7 +419,8 @@ TEST(VORMonitor, DISABLED_LooksLikeThis)
         runLoopFor(0.6);
         savePicture(monitor->window(), std::string("monitor-") + kNames[i]);
     }
-    auto panel = VORRendererOptionsPanel::open(view);
+    auto panel = VORRendererOptionsPanel::rendererOptionsPanelForView(view);
+    panel->open();
     runLoopFor(0.6);
     savePicture(panel->mainView(), "options");
 }
@@ -441,7 +442,8 @@ TEST(VORMonitor, EndsInAnyOrder)
         monitor->setVORView(view);
         monitor->launchMonitor();
         monitor->showModelInspector(order);
-        auto panel = VORRendererOptionsPanel::open(view);
+        auto panel = VORRendererOptionsPanel::rendererOptionsPanelForView(view);
+        panel->open();
         runLoopFor(0.1);
         if (order == 0)
             window = nullptr;
