@@ -114,12 +114,12 @@ VORRendererFrame VORLayerReserved::draw(HGLContext* context)
 // Whoever draws this layer by itself may hold its renderer's lock and wait for the scene. So that
 // lock isn't taken here.
 VORRendererFrame VORLayerReserved::drawWith(
-    VORRendererReserved& other, const ZDRVector2& size, double time)
+    VORRendererReserved& other, const HBRef<VORScene>& scene, const ZDRVector2& size, double time)
 {
     auto& own = VORRendererReserved::of(renderer);
     own.advanceClock(time);
-    other.follow(own, time);
-    VORLayerPose pose(*this, own.coreScene().get(), time);
+    other.follow(own, scene, time);
+    VORLayerPose pose(*this, other.coreScene().get(), time);
     other.isMovedByOwner = pose.moves;
     other.timeAhead = timeOffset - beginTime;
     return other.drawOffscreen(size);

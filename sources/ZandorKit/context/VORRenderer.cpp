@@ -399,9 +399,10 @@ void VORRenderer::setRendererSize(const ZDRVector2& size)
         VORKitLogWarn("setRendererSize - no renderer context");
 }
 
-void VORRendererReserved::follow(const VORRendererReserved& other, double time)
+void VORRendererReserved::follow(
+    const VORRendererReserved& other, const HBRef<VORScene>& shown, double time)
 {
-    exchange(&VORRendererReserved::scene, other.read(&VORRendererReserved::scene));
+    exchange(&VORRendererReserved::scene, shown);
     auto node = other.read(&VORRendererReserved::pointOfView);
     if (node)
         exchange(&VORRendererReserved::pointOfView, node);

@@ -105,8 +105,8 @@ struct VORRendererReserved : VORObjectReserved {
     // For flushes: it takes no lock that a frame has. The next frame or hit test follows.
     void leaveScene(const HBRef<VORScene>& next);
 
-    // Shows what another one shows at that time. With the scene locked, but not the other renderer.
-    void follow(const VORRendererReserved& other, double systemTime);
+    // Shows a scene, which is locked, at that time and as another renderer does, which isn't.
+    void follow(const VORRendererReserved& other, const HBRef<VORScene>& scene, double systemTime);
 
     void connectEngine(ZDREngineAdaptor* engine);
     // With the renderer locked.

@@ -29,7 +29,7 @@ private:
     void hearOfLayer();
     void rememberScene(ZDRScene* scene);
     bool tryToDraw(ZDREngineContext* context, double time);
-    void draw(ZDREngineContext* context, double time);
+    void draw(ZDREngineContext* context, const HBRef<VORScene>& scene, double time);
 
     const HBRef<VORLayer> layer;
     HBRef<VORRenderer> renderer;
@@ -128,7 +128,7 @@ bool LayerSource::tryToDraw(ZDREngineContext* context, double time)
         return false;
     isDrawing = true;
     isOutdated = false;
-    draw(context, time);
+    draw(context, shown, time);
     isDrawing = false;
     if (scene)
         ZDRSceneUnlock(scene);
@@ -145,7 +145,7 @@ static void copyUpsideDown(ZDRFramebuffer* from, ZDRFramebuffer* to, const ZDRVe
     glBlitFramebuffer(0, 0, width, height, 0, height, width, 0, GL_COLOR_BUFFER_BIT, GL_NEAREST);
 }
 
-void LayerSource::draw(ZDREngineContext* context, double time)
+void LayerSource::draw(ZDREngineContext* context, const HBRef<VORScene>& scene, double time)
 {
     ZDRVector2 whole = {std::ceil(size.x), std::ceil(size.y)};
     bool isNew = !renderer;
@@ -161,7 +161,7 @@ void LayerSource::draw(ZDREngineContext* context, double time)
     if (!own.offscreenFramebuffer)
         return;
     own.engineContext()->sceneHasChanged = true;
-    VORRendererFrame frame = VORLayerReserved::of(layer).drawWith(own, whole, time);
+    VORRendererFrame frame = VORLayerReserved::of(layer).drawWith(own, scene, whole, time);
     copyUpsideDown(own.offscreenFramebuffer, framebuffer, whole);
     ZDRRendererContextUnbindFramebuffer(own.engineContext()->rendererContext);
 
