@@ -2,6 +2,34 @@
 
 #include <gtest/gtest.h>
 
+extern VORClass kFerryClass;
+
+namespace {
+
+struct Ferry : VORNode {
+    static constexpr VORClass& kClass = kFerryClass;
+
+    double load(const HBRef<VORNode>& car, double weight)
+    {
+        addChildNode(car);
+        return weight * 2;
+    }
+};
+
+} // namespace
+
+static constexpr VORMember kFerryMembers[] = {
+    VORCustomProperty<double>("mass"_hb),
+    VORCustomProperty<VORVector3>("port"_hb),
+    VORMessage<&Ferry::load>("load"_hb),
+};
+constinit VORClass kFerryClass{{
+    .name = "Ferry",
+    .base = &kVORNodeClass,
+    .members = kFerryMembers,
+    .create = HBCreateInstance<Ferry>,
+}};
+
 // What for (const key in object) gives, and which functions there are besides those of each object.
 static const struct {
     const char *object, *keys, *functions;
@@ -120,6 +148,19 @@ TEST(VORInitializeJavascriptContext, ShowsRenderersWithoutAConstructorForThem)
         "undefinedundefinedundefined");
     EXPECT_EQ(scripts.run("new renderer.constructor()"),
         "Error: VORRenderer has no constructor at test.js:1");
+}
+
+TEST(VORInitializeJavascriptContext, KnowsTheClassesOfApplications)
+{
+    ScriptContext scripts;
+    auto global = scripts.context->globalValue();
+    global->setConstantValue(scripts.context->valueWithClass(kFerryClass), "Ferry"_hb);
+    EXPECT_EQ(scripts.run("const ferry = new Ferry(); ferry.mass = 2.5;"
+                          "ferry.port = new VORVector3(1, 2, 3);"
+                          "[ferry.mass, ferry.port.z, ferry.load(new VORNode(), 4),"
+                          "ferry.childNodes.length, ferry instanceof VORNode].join()"),
+        "2.5,3,8,1,true");
+    EXPECT_TRUE(HBCast<Ferry>(scripts.evaluate("ferry")->object()));
 }
 
 TEST(VORInitializeJavascriptContext, DefinesConstantsOnceInEachContext)

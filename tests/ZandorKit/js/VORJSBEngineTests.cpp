@@ -115,28 +115,37 @@ TEST(VORJSBEngine, KeepsValuesAndContextsToTheirThread)
     EXPECT_EQ(object->context()->evaluateScript("1"_hb), nullptr);
 }
 
-// A program that runs the engine itself
+// A program that runs the engine itself, on a thread of its own
+
+static JSObject* createGlobal(JSContext* cx)
+{
+    static constexpr JSClass kClass{
+        "global", JSCLASS_GLOBAL_FLAGS, &JS::DefaultGlobalClassOps, nullptr, nullptr, nullptr};
+    return JS_NewGlobalObject(cx, &kClass, nullptr, JS::FireOnNewGlobalHook, JS::RealmOptions());
+}
+
+static void runApplication(const std::function<void(JSContext*)>& application)
+{
+    VORJSBGlobalContext::context(); // starts the engine's library
+    std::thread([&] {
+        JSContext* cx = JS_NewContext(64 << 20);
+        ASSERT_TRUE(cx && JS::InitSelfHostedCode(cx));
+        application(cx);
+    }).join();
+}
 
 TEST(VORJSBEngine, JoinsTheRealmOfAnApplication)
 {
-    VORJSBGlobalContext::context(); // starts the engine's library
-    std::thread([] {
-        JSContext* cx = JS_NewContext(64 << 20);
-        ASSERT_TRUE(cx && JS::InitSelfHostedCode(cx));
+    runApplication([](JSContext* cx) {
         HBRef<VORJSBValue> number, node;
         {
-            static constexpr JSClass kGlobalClass{"global", JSCLASS_GLOBAL_FLAGS,
-                &JS::DefaultGlobalClassOps, nullptr, nullptr, nullptr};
-            JS::RootedObject global(cx,
-                JS_NewGlobalObject(
-                    cx, &kGlobalClass, nullptr, JS::FireOnNewGlobalHook, JS::RealmOptions()));
+            JS::RootedObject global(cx, createGlobal(cx));
             JSAutoRealm entered(cx, global);
             auto context = VORJSBGlobalContext::contextWithJSGlobalContext(cx);
             EXPECT_EQ(VORJSBGlobalContext::contextWithJSGlobalContext(cx), context);
             EXPECT_EQ(context->JSContext(), cx);
             VORInitializeJavascriptContext(context);
-            number = context->evaluateScript("globalThis.kept = new VORNode(); kept.x = 5"_hb);
-            number = nullptr;
+            context->evaluateScript("globalThis.kept = new VORNode(); kept.x = 5"_hb);
             context = nullptr;
 
             // What scripts have stays without our context.
@@ -145,13 +154,37 @@ TEST(VORJSBEngine, JoinsTheRealmOfAnApplication)
             number = context->evaluateScript("kept.x + new VORNode().opacity"_hb);
             node = context->evaluateScript("kept"_hb);
             EXPECT_EQ(number->numberValue(), 6);
-            HBWeak<VORNode> kept = node->objectValueOfClass<VORNode>();
-            EXPECT_FALSE(isGone(kept));
+            EXPECT_TRUE(node->objectValueOfClass<VORNode>());
         }
         JS_DestroyContext(cx);
         EXPECT_EQ(number->type(), kVORJSBTypeUndefined);
         EXPECT_EQ(node->objectValue(), nullptr);
-    }).join();
+    });
+}
+
+TEST(VORJSBEngine, FindsItsContextWhileAnotherThreadDropsIt)
+{
+    runApplication([](JSContext* cx) {
+        std::atomic<VORJSBGlobalContext*> given = nullptr;
+        std::atomic<bool> isDone = false;
+        std::thread other([&] {
+            while (!isDone)
+                HBRef<VORJSBGlobalContext>::adopt(given.exchange(nullptr));
+        });
+        {
+            JS::RootedObject global(cx, createGlobal(cx));
+            JSAutoRealm entered(cx, global);
+            for (int i = 0; i < 10'000; i++) {
+                auto context = VORJSBGlobalContext::contextWithJSGlobalContext(cx);
+                EXPECT_EQ(context->valueWithNumber(i)->numberValue(), i);
+                HBRef<VORJSBGlobalContext>::adopt(given.exchange(context.leak()));
+            }
+        }
+        isDone = true;
+        other.join();
+        HBRef<VORJSBGlobalContext>::adopt(given);
+        JS_DestroyContext(cx);
+    });
 }
 
 // Threads

@@ -124,6 +124,17 @@ TEST(VORJSBRun, CallsBothWays)
         std::vector<std::string>{"JS Exception Error: [object Object] has no method named start"});
 }
 
+TEST(VORJSBRun, KnowsTheCurrentContextOfAThread)
+{
+    ScriptContext first, second;
+    VORJSBGlobalContext::setCurrentContext(first.context);
+    second.context->executeBlock(
+        [&] { EXPECT_EQ(VORJSBGlobalContext::currentContext(), second.context); });
+    EXPECT_EQ(VORJSBGlobalContext::currentContext(), first.context);
+    VORJSBGlobalContext::setCurrentContext(nullptr);
+    EXPECT_EQ(VORJSBGlobalContext::currentContext(), nullptr);
+}
+
 TEST(VORJSBRun, ShowsWhatTheApplicationExposes)
 {
     LogLines log;
