@@ -22,7 +22,7 @@ public:
     // The pending exception goes where errors go. Without one the application has ended the script.
     void fail();
 
-    JS::HandleValue value() const { return *given; } // that it was made with
+    JS::HandleValue value() const { return *given; } // the one it was made with
 
     JSContext* cx = nullptr;
     VORJSBRealm* realm = nullptr;

@@ -18,7 +18,8 @@
 
 static HBRef<HBString> copyDescription(const HBObject* value)
 {
-    return static_cast<const VORJSBValue*>(value)->description();
+    auto text = static_cast<const VORJSBValue*>(value)->description();
+    return text ? text : HBRef("<VORJSBValue>"_hb); // its own toString may fail
 }
 
 constinit HBClass kVORJSBValueClass{.name = "VORJSBValue", .copyDescription = copyDescription};
