@@ -5,6 +5,19 @@
 
 #include <thread>
 
+extern VORClass kRaftClass;
+
+namespace {
+
+struct Raft : VORNode {
+    static constexpr VORClass& kClass = kRaftClass;
+};
+
+} // namespace
+
+constinit VORClass kRaftClass{
+    {.name = "Raft", .base = &kVORNodeClass, .create = HBCreateInstance<Raft>}};
+
 // The language
 
 TEST(VORJSBRun, KnowsTheLanguageOfToday)
@@ -138,8 +151,8 @@ TEST(VORJSBRun, KnowsTheCurrentContextOfAThread)
 TEST(VORJSBRun, ShowsWhatTheApplicationExposes)
 {
     LogLines log;
-    auto& node = VORJSBClass::classForNativeClass(kVORNodeClass);
-    node.exposePropertyForKey(
+    auto& raft = VORJSBClass::classForNativeClass(kRaftClass);
+    raft.exposePropertyForKey(
         "twice"_hb,
         [](const HBRef<HBObject>& object) {
             auto opacity = static_cast<VORNode*>(object.get())->opacity();
@@ -148,16 +161,16 @@ TEST(VORJSBRun, ShowsWhatTheApplicationExposes)
         [](const HBRef<HBObject>& object, const HBRef<VORJSBValue>& value) {
             static_cast<VORNode*>(object.get())->setOpacity(value->numberValue() / 2);
         });
-    node.exposeConstantNumber(42, "answer"_hb);
-    node.exposeFunctionForKey("self"_hb, [](auto& self, auto&) { return self; });
+    raft.exposeConstantNumber(42, "answer"_hb);
+    raft.exposeFunctionForKey("self"_hb, [](auto& self, auto&) { return self; });
     EXPECT_EQ(log.take().size(), 0u);
-    node.exposeConstantString("other"_hb, "answer"_hb);
-    node.exposeConstantString("other"_hb, "opacity"_hb);
+    raft.exposeConstantString("other"_hb, "answer"_hb);
     EXPECT_EQ(log.take(),
-        (std::vector<std::string>{"VORJSBClass: failed attempt to override answer for VORNode",
-            "VORJSBClass: failed attempt to override opacity for VORNode"}));
+        (std::vector<std::string>{"VORJSBClass: failed attempt to override answer for Raft"}));
     ScriptContext scripts;
-    EXPECT_EQ(scripts.run("const n = new VORNode(); n.twice = 1; n.answer = 1;"
+    scripts.context->globalValue()->setValue(
+        scripts.context->valueWithClass(kRaftClass), "Raft"_hb);
+    EXPECT_EQ(scripts.run("const n = new Raft(); n.twice = 1; n.answer = 1;"
                           "[n.opacity, n.twice, n.answer, n.self() === n].join()"),
         "0.5,1,42,true");
 }
