@@ -104,12 +104,13 @@ static void forgetCollectedObjects(JSTracer* tracer, void* engine)
 VORJSBEngine::VORJSBEngine(JSContext* context, bool isOwn)
     : context(context)
     , isOwn(isOwn)
+    , life(context)
 {
-    rejected.init(context);
-    cleanups.init(context);
     JS_AddExtraGCRootsTracer(context, traceKeptObjects, this);
     JS_AddWeakPointerZonesCallback(context, forgetCollectedObjects, this);
     if (isOwn) {
+        rejected.init(context);
+        cleanups.init(context);
         JS::SetPromiseRejectionTrackerCallback(context, trackRejection, this);
         JS::SetHostCleanupFinalizationRegistryCallback(context, keepCleanup, this);
     }
@@ -122,10 +123,11 @@ void VORJSBEngine::end()
     current = {};
     releaseDropped();
     if (isOwn) {
+        rejected.reset(); // lists of objects must not outlive the engine
+        cleanups.reset();
         JS_DestroyContext(context);
     } else if (isRunning()) {
-        rejected.reset();
-        cleanups.reset();
+        life.reset();
         JS_RemoveExtraGCRootsTracer(context, traceKeptObjects, this);
         JS_RemoveWeakPointerZonesCallback(context, forgetCollectedObjects);
     }

@@ -43,11 +43,14 @@ struct VORJSBEngine {
     Current current;
     uint32_t depth = 0; // of evaluations and calls, in both directions
 
-    // Promises that have failed and that nobody handles, and functions that a FinalizationRegistry
-    // wants to be called. An application that ends its JSContext ends these roots, too.
+    // An application that ends its JSContext ends this root, too.
+    JS::PersistentRootedValue life;
+    bool isRunning() const { return life.initialized(); }
+
+    // In our own engine: promises that have failed and that nobody handles, and functions that a
+    // FinalizationRegistry wants to be called.
     using Objects = JS::PersistentRooted<JS::GCVector<JSObject*, 0, js::SystemAllocPolicy>>;
     Objects rejected, cleanups;
-    bool isRunning() const { return rejected.initialized(); }
 
     // The objects whose script objects have been collected. Their end may call client code, which
     // the collector can't bear, so they wait for the next call of native code.
