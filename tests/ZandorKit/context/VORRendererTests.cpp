@@ -238,6 +238,28 @@ TEST_P(VORRenderers, RefineEdgesToTheCoverageOfEachPixel)
     }
 }
 
+// The program clears a corner in green over each frame.
+TEST_P(VORRenderers, KeepTheirBackgroundWhateverTheProgramClearsWith)
+{
+    struct Painter : VORSceneRendererDelegate {
+        void rendererDidRenderScene(VORSceneRenderer&, const HBRef<VORScene>&, double) override
+        {
+            glEnable(GL_SCISSOR_TEST);
+            glScissor(0, 0, 8, 8);
+            glClearColor(0, 1, 0, 1);
+            glClear(GL_COLOR_BUFFER_BIT);
+            glDisable(GL_SCISSOR_TEST);
+        }
+    };
+    auto renderer = makeRenderer(half());
+    auto painter = HBCreate<Painter>();
+    renderer->setDelegate(painter);
+    renderer->setJitteringEnabled(true);
+    auto picture = renderer->copySnapshotWithSize({64, 64});
+    EXPECT_EQ(pixelAt(picture, 2, 61), 0xFF00FF00);
+    EXPECT_EQ(pixelAt(picture, 61, 61), kNoPixel);
+}
+
 // As views do while nothing moves.
 TEST_P(VORRenderers, RefineFrameByFrame)
 {

@@ -11,6 +11,8 @@
 #include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+#include <epoxy/gl.h>
+
 static void setup(ZDRFXRenderPass* pass, ZDREngineContext*)
 {
     auto name = HBCast<HBString>(ZDRFXRenderPassGetInput(pass, kZDRFXRenderPassProgramNameKey));
@@ -38,6 +40,19 @@ static void drawTree(ZDRFXRenderPass* pass, ZDREngineContext* context, ZDRNode* 
         ZDRRendererContextUnbindProgramObject(rendererContext);
 }
 
+// The application may clear with a colour of its own. The next pass and frame clear with that of
+// the scene, which GL keeps.
+static void tell(
+    void (*callback)(ZDREngineContext*, double), ZDREngineContext* context, double time)
+{
+    if (!callback)
+        return;
+    GLfloat color[4];
+    glGetFloatv(GL_COLOR_CLEAR_VALUE, color);
+    callback(context, time);
+    glClearColor(color[0], color[1], color[2], color[3]);
+}
+
 static bool execute(ZDRFXRenderPass* pass, ZDREngineContext* context, double time)
 {
     auto root = HBCast<ZDRNode>(ZDRFXRenderPassGetInput(pass, kZDRFXRenderPassRootNode));
@@ -47,15 +62,15 @@ static bool execute(ZDRFXRenderPass* pass, ZDREngineContext* context, double tim
     }
     bool isMainPass = pass == ZDRFXContextGetMainPass(ZDREngineContextGetFXContext(context));
     const ZDREngineRenderCallbacks& callbacks = *ZDREngineContextGetRenderCallbacks(context);
-    if (isMainPass && callbacks.willRender)
-        callbacks.willRender(context, time);
+    if (isMainPass)
+        tell(callbacks.willRender, context, time);
     if (ZDREngineContextGetBooleanOptionForKey(
             context, kZDREngineRenderingOptionAlwaysResetModelViewMatrix, true))
         ZDRRendererContextResetModelView(ZDREngineContextGetRendererContext(context));
     if (root)
         drawTree(pass, context, root);
-    if (isMainPass && callbacks.didRender)
-        callbacks.didRender(context, time);
+    if (isMainPass)
+        tell(callbacks.didRender, context, time);
     return true;
 }
 
