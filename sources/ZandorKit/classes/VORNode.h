@@ -127,7 +127,7 @@ struct VORNode : VOREntity {
     void setMorpher(const HBRef<VORMorpher>& morpher);
     HBArrayOf<VORConstraint> constraints() const;
     void setConstraints(const HBArrayOf<VORConstraint>& constraints);
-    HBArrayOf<HBObject> filters() const; // image filters
+    HBArrayOf<HBObject> filters() const; // image filters; root nodes are drawn without
     void setFilters(const HBArrayOf<HBObject>& filters);
     HBRef<VORNodeRendererDelegate> rendererDelegate() const; // not kept
     void setRendererDelegate(const HBRef<VORNodeRendererDelegate>& delegate);

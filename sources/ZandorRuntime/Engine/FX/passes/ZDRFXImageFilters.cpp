@@ -113,33 +113,33 @@ void ZDRFXImageFiltersFreeTarget(ZDREngineContext* context, ZDRFramebuffer* fram
 
 static constexpr double kMaxRadius = 100, kMaxDeviation = 14; // of a filter, and of one blur
 
-static double radiusOf(const HFFilter* filter)
+static double radiusOf(const HFFilter* filter, double scale)
 {
     double radius = filter->number("radius"_hb);
-    return radius > 0 ? std::min(radius, kMaxRadius) : 0;
+    return radius > 0 ? std::min(radius, kMaxRadius) * scale : 0;
 }
 
-static ZDRVector4 crop(const ZDRVector4& area, const HGRect& r)
+static ZDRVector4 crop(const ZDRVector4& area, const HGRect& r, double scale = 1)
 {
-    return {std::max(area.x, r.x), std::max(area.y, r.y), std::min(area.z, r.x + r.width),
-        std::min(area.w, r.y + r.height)};
+    return {std::max(area.x, r.x * scale), std::max(area.y, r.y * scale),
+        std::min(area.z, (r.x + r.width) * scale), std::min(area.w, (r.y + r.height) * scale)};
 }
 
-static ZDRVector4 grow(const HFFilter* filter, const ZDRVector4& area)
+static ZDRVector4 grow(const HFFilter* filter, const ZDRVector4& area, double scale)
 {
     if (filter->kind == HFFilterKind::Crop)
-        return crop(area, filter->rectangle("rectangle"_hb));
+        return crop(area, filter->rectangle("rectangle"_hb), scale);
     if (filter->kind != HFFilterKind::GaussianBlur)
         return area;
-    double reach = std::ceil(3 * radiusOf(filter)) + 3;
+    double reach = std::ceil(3 * radiusOf(filter, scale)) + 3;
     return {area.x - reach, area.y - reach, area.z + reach, area.w + reach};
 }
 
-ZDRVector4 ZDRFXImageFiltersGrowArea(const HBArray* filters, ZDRVector4 area)
+ZDRVector4 ZDRFXImageFiltersGrowArea(const HBArray* filters, ZDRVector4 area, double scale)
 {
     for (int64_t i = 0; i < filters->count(); i++) {
         if (auto filter = filters->at<HFFilter>(i))
-            area = grow(filter, area);
+            area = grow(filter, area, scale);
     }
     return area;
 }
@@ -210,7 +210,7 @@ static void blur(
 }
 
 ZDRFramebuffer* ZDRFXImageFiltersApply(ZDREngineContext* context, const HBArray* filters,
-    ZDRFramebuffer* source, const ZDRVector4& area)
+    ZDRFramebuffer* source, const ZDRVector4& area, double scale)
 {
     const ZDRFXImageFilters* shared = ZDRFXImageFiltersGetShared(context);
     ZDRVector4 reached = area;
@@ -219,9 +219,9 @@ ZDRFramebuffer* ZDRFXImageFiltersApply(ZDREngineContext* context, const HBArray*
         HBRef<HFFilter> filter = filters->at<HFFilter>(i);
         if (!filter)
             continue;
-        reached = grow(filter, reached);
+        reached = grow(filter, reached, scale);
         if (filter->kind == HFFilterKind::GaussianBlur)
-            blur(shared, radiusOf(filter), reached, &picture);
+            blur(shared, radiusOf(filter, scale), reached, &picture);
         else
             picture.run(
                 filter->kind == HFFilterKind::Crop ? shared->copy : shared->invert, reached);

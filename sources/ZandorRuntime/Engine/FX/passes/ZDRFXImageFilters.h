@@ -38,9 +38,10 @@ void ZDRFXImageFiltersFreeTarget(ZDREngineContext* context, ZDRFramebuffer* targ
 
 // Areas are (x0, y0, x1, y1) in pixels from the lower left corner. How far the filtered picture
 // reaches, and the picture: `source` itself, or another target. Whoever has taken both frees them.
-ZDRVector4 ZDRFXImageFiltersGrowArea(const HBArray* filters, ZDRVector4 area);
+// `scale` is how many of its pixels one of the filters' has on a side.
+ZDRVector4 ZDRFXImageFiltersGrowArea(const HBArray* filters, ZDRVector4 area, double scale);
 ZDRFramebuffer* ZDRFXImageFiltersApply(ZDREngineContext* context, const HBArray* filters,
-    ZDRFramebuffer* source, const ZDRVector4& area);
+    ZDRFramebuffer* source, const ZDRVector4& area, double scale = 1);
 
 // Shows its input blurred by the pass's radius, 10 at first, as the filter does it.
 HBRef<ZDRFXRenderPass> ZDRFXRenderPassCreateHFGaussianBlur();

@@ -110,6 +110,7 @@ namespace {
 struct View {
     ZDRMatrix4x4 viewProjection;
     ZDRVector2 size; // of the picture
+    double scale;    // larger than 1 where it is drawn larger than it is seen
 };
 
 } // namespace
@@ -171,8 +172,9 @@ static ZDRVector4 areaOfTree(const View& view, ZDRNode* node)
     for (HBObject* object : *others) {
         auto other = static_cast<ZDRNode*>(object);
         if (filteredNodeAbove(other) == node)
-            area = unite(
-                area, ZDRFXImageFiltersGrowArea(ZDRNodeGetFilters(other), areaOfTree(view, other)));
+            area = unite(area,
+                ZDRFXImageFiltersGrowArea(
+                    ZDRNodeGetFilters(other), areaOfTree(view, other), view.scale));
     }
     return area;
 }
@@ -294,10 +296,11 @@ void ZDRFXRenderPassDrawFilteredNode(
     ZDREngineContext* context = tree->engineContext;
     ZDRRendererContext* renderer = ZDREngineContextGetRendererContext(context);
     ZDRVector4 viewport = ZDRRendererContextGetViewport(renderer);
-    View view{{}, {viewport.z, viewport.w}};
+    double seenWidth = ZDREngineContextGetFXContext(context)->viewportWidth;
+    View view{{}, {viewport.z, viewport.w}, seenWidth ? viewport.z / seenWidth : 1};
     ZDRMatrix4x4Mult(state->view, state->projection, &view.viewProjection);
     ZDRVector4 source = areaOfTree(view, node);
-    ZDRVector4 area = ZDRFXImageFiltersGrowArea(filters, source);
+    ZDRVector4 area = ZDRFXImageFiltersGrowArea(filters, source, view.scale);
     area = {std::max(area.x, 0.0), std::max(area.y, 0.0), std::min(area.z, viewport.z),
         std::min(area.w, viewport.w)};
     if (!(area.x < area.z && area.y < area.w))
@@ -311,7 +314,8 @@ void ZDRFXRenderPassDrawFilteredNode(
     ZDRFramebuffer* picture = drawTree(context, pass, node, view.size);
     ZDRRendererContextSetEnableBlendMode(renderer, false);
     // Its depths are needed in the end, so the filters must not reuse it.
-    ZDRFramebuffer* filtered = ZDRFXImageFiltersApply(context, filters, picture, source);
+    ZDRFramebuffer* filtered =
+        ZDRFXImageFiltersApply(context, filters, picture, source, view.scale);
     ZDRRendererContextSetViewport(renderer, viewport);
     glClearColor(clearColor[0], clearColor[1], clearColor[2], clearColor[3]);
     showPicture(context, filtered, picture, area, middleDepthOf(view, node));

@@ -89,6 +89,19 @@ TEST_P(FilteredNodes, StandInTheScene)
     }
 }
 
+// The scene is drawn at twice the size, which the filters' pixels don't know.
+TEST_P(FilteredNodes, LookTheSameInSupersampledPictures)
+{
+    auto crop = HFFilterCreate("Crop"_hb);
+    crop->setValue({8, 0, 16, 64}, "rectangle"_hb);
+    setFilters(addColumns(0, 20), {crop});
+    setFilters(addColumns(44, 52), {blur(2.5)});
+    draw(kZDREngineRenderingOptionSubsampling);
+    expectRow(7, {0, 255});
+    expectRow(19, {255, 0});
+    expectRow(37, {1, 3, 9, 20, 40, 70, 107, 148, 184, 212, 226}, 3);
+}
+
 // Developer tools list the passes and show these.
 TEST_P(FilteredNodes, PublishTheirPicturesAsOutputs)
 {
