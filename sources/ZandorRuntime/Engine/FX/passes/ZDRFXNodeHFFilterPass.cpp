@@ -198,7 +198,7 @@ static ZDRFramebuffer* drawTree(
     return resolved;
 }
 
-enum : int64_t { kMatrix = 5, kMiddleDepth = 6 };
+enum : int64_t { kMatrix = 5, kMiddleDepth = 6, kLeastAlpha = 7 };
 
 namespace {
 
@@ -206,6 +206,7 @@ namespace {
 struct Composite : ZDRFXRenderPass {
     ZDRMatrix4x4 matrix;
     float middleDepth = 0;
+    float leastAlpha = 0;
 };
 
 } // namespace
@@ -222,12 +223,15 @@ static void setCompositeUniforms(
     ZDRRendererContextSetFloatUniformAtLocation(renderer,
         ZDRFXGLSLProgramObjectGetUniformLocation(program, kMiddleDepth), &composite->middleDepth,
         1);
+    ZDRRendererContextSetFloatUniformAtLocation(renderer,
+        ZDRFXGLSLProgramObjectGetUniformLocation(program, kLeastAlpha), &composite->leastAlpha, 1);
 }
 
 static Composite* compositeOf(ZDREngineContext* context)
 {
-    static constexpr ZDRFXRenderPassStepInfo::Uniform kUniforms[] = {
-        {"u_color"_hb, 1}, {"u_depth"_hb, 2}, {"u_m"_hb, kMatrix}, {"u_middleZ"_hb, kMiddleDepth}};
+    static constexpr ZDRFXRenderPassStepInfo::Uniform kUniforms[] = {{"u_color"_hb, 1},
+        {"u_depth"_hb, 2}, {"u_m"_hb, kMatrix}, {"u_middleZ"_hb, kMiddleDepth},
+        {"u_leastAlpha"_hb, kLeastAlpha}};
     ZDRFXImageFilters* filters = ZDRFXImageFiltersGetShared(context);
     if (!filters->composite) {
         auto composite = HBCreate<Composite>();
@@ -261,23 +265,27 @@ static float middleDepthOf(const View& view, ZDRNode* node)
     return float(std::clamp((place.z + 1) / 2, 0.0, 1.0));
 }
 
+// The colours first, then the depths of the node itself: focus, shadows and what is drawn later
+// need them. What shows more of the background than of the node leaves the background's.
 static void showPicture(ZDREngineContext* context, const ZDRFramebuffer* colors,
     const ZDRFramebuffer* depths, const ZDRVector4& area, float middleDepth)
 {
     ZDRRendererContext* renderer = ZDREngineContextGetRendererContext(context);
     Composite* composite = compositeOf(context);
     composite->matrix = matrixOfArea(area, {colors->width, colors->height});
-    composite->middleDepth = middleDepth;
     ZDRFXRenderPassSetInput(composite, kZDRFramebufferColorSlot0Key,
         ZDRFramebufferGetTextureWithSlot(colors, kZDRFramebufferColorSlot0Key));
     ZDRFXRenderPassSetInput(composite, kZDRFramebufferColorSlot1Key,
         ZDRFramebufferGetTextureWithSlot(depths, kZDRFramebufferDepthSlot0Key));
-    ZDRRendererContextSetEnableWriteToDepth(renderer, false);
     glEnable(GL_BLEND);
-    glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
-    ZDRFXRenderPassDrawFullScreenQuad(
-        composite, context, ZDRTextureSamplerNearest(), setCompositeUniforms);
-    ZDRRendererContextSetEnableWriteToDepth(renderer, true);
+    for (bool showsColors : {true, false}) {
+        composite->middleDepth = showsColors ? middleDepth : 1;
+        composite->leastAlpha = showsColors ? 0 : 0.5f;
+        glBlendFunc(showsColors ? GL_ONE : GL_ZERO, showsColors ? GL_ONE_MINUS_SRC_ALPHA : GL_ONE);
+        ZDRRendererContextSetEnableWriteToDepth(renderer, !showsColors);
+        ZDRFXRenderPassDrawFullScreenQuad(
+            composite, context, ZDRTextureSamplerNearest(), setCompositeUniforms);
+    }
 }
 
 // The next filtered node may draw into the same texture.

@@ -89,6 +89,24 @@ TEST_P(FilteredNodes, StandInTheScene)
     }
 }
 
+// In focus, before a wall that isn't.
+TEST_P(FilteredNodes, HaveTheirOwnDepthInOtherEffects)
+{
+    ZDRCameraSetFocalDistance(camera, 20);
+    ZDRCameraSetFocalSize(camera, 20);
+    ZDRCameraSetAperture(camera, 2 / 3.0f);
+    ZDRCameraSetFocalBlurRadius(camera, 16);
+    addColumns(-1000, 1000, {0, 0, 0, 1}, 60);
+    auto outer = ZDRNodeCreate(), plane = addColumns(16, 48);
+    ZDRNodeAddChildNode(ZDRSceneGetRootNode(scene), outer);
+    ZDRNodeRemoveFromParentNode(plane);
+    ZDRNodeAddChildNode(outer, plane);
+    for (const auto& node : {outer, plane})
+        setFilters(node, {HFFilterCreate("ColorInvert"_hb)});
+    draw();
+    expectRow(16, {255, 255});
+}
+
 // The scene is drawn at twice the size, which the filters' pixels don't know.
 TEST_P(FilteredNodes, LookTheSameInSupersampledPictures)
 {
