@@ -19,8 +19,8 @@ enum class HFFilterKind : uint8_t { GaussianBlur, Crop, ColorInvert };
 // | "Crop"         | "rectangle" | in pixels from the lower left corner; what is outside goes   |
 // | "ColorInvert"  |             |                                                              |
 //
-// Values can be changed and read on any thread, and animated with the key path
-// "filters.name.key" of the node.
+// Values can be changed and read on any thread. Set by the key path "filters.name.key" of the node,
+// they can be animated, and views draw the change.
 struct HFFilter : HBObject {
     static constexpr HBClass& kClass = kHFFilterClass;
 

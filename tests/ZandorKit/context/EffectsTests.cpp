@@ -131,6 +131,30 @@ TEST_P(Effects, DrawIntoAnyViewport)
     }
 }
 
+// At twice its size this picture is wider than GL's textures.
+TEST_P(Effects, SupersampleWhatGLCanHold)
+{
+    auto context = makeContext();
+    GLint most = 0;
+    {
+        HGLContextLock lock(context);
+        glGetIntegerv(GL_MAX_TEXTURE_SIZE, &most);
+    }
+    auto scene = VORScene::scene();
+    auto wall = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(1000, 1000));
+    wall->geometry()->firstMaterial()->setLightingModelName(VORLightingModelConstant);
+    wall->setPosition({0, 0, -10});
+    scene->rootNode()->addChildNode(wall);
+    ZDRVector2 size{most / 2 + 1.0, 2};
+    auto samples = HBNumberCreate(std::get<1>(GetParam()));
+    auto renderer = VORRenderer::offscreenRendererWithSize(size, context,
+        HBDictionaryCreate(
+            {{"subsampling"_hb, kHBTrue}, {VORRendererOffscreenSampleCount, samples.get()}}));
+    renderer->setScene(scene);
+    auto picture = renderer->copySnapshotWithSize(size);
+    EXPECT_EQ(picture->bytes()[most / 4 * 4], 255);
+}
+
 TEST_P(Effects, WorkTogetherAndLetGo)
 {
     auto scene = makeScene();

@@ -71,9 +71,13 @@ static Slots requiredSlots(ZDRFXRenderPass* pass)
     return slots;
 }
 
-// In whole pixels, and at least one: a quarter of a small picture is a picture, too.
+// In whole pixels: at least one, since a quarter of a small picture is a picture, too, and at most
+// what GL can hold, in the same shape.
 static ZDRVector2 scaledSize(const ZDRVector2& size, double factor)
 {
+    GLint most = 0;
+    glGetIntegerv(GL_MAX_TEXTURE_SIZE, &most);
+    factor = std::min({factor, most / size.x, most / size.y});
     return {std::max(1.0, std::floor(size.x * factor)), std::max(1.0, std::floor(size.y * factor))};
 }
 
