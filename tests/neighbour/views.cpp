@@ -1,8 +1,10 @@
 #include "ZandorKit/Views.h"
 
+#include <gtk/gtk.h>
+
 int main()
 {
     auto view = VORView::view();
     view->setScene(VORScene::scene());
-    return view->scene()->rootNode() ? 0 : 1;
+    return view->scene()->rootNode() && gtk_get_major_version() == 4 ? 0 : 1;
 }
