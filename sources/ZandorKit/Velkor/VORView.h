@@ -29,7 +29,8 @@ struct VORView : VORRendererOwner {
 
     // The options are those of renderers, and the one above.
     static HBRef<VORView> view(const HBRef<HBDictionary>& options = nullptr);
-    // The widget asks for the size of the frame.
+    // The widget asks for the size of the frame, and may get less. A scrolled list gives it nothing
+    // unless gtk_widget_set_size_request() demands it.
     static HBRef<VORView> viewWithFrame(
         const HGRect& frame, const HBRef<HBDictionary>& options = nullptr);
 

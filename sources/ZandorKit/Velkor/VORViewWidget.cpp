@@ -27,6 +27,7 @@ static VORViewWidget* cast(void* widget)
 }
 
 static void observeSwitches(VORView* view);
+static void updateSize(GtkWidget* widget);
 
 static void connect(VORViewWidget* widget, HBRef<VORView> view)
 {
@@ -116,6 +117,7 @@ void VORViewWidgetRestart(GtkWidget* widget)
 static void realize(GtkWidget* widget)
 {
     parentClass->realize(widget);
+    updateSize(widget); // none before the first layout: a frame would only be stretched then
     startDrawing(cast(widget));
 }
 

@@ -15,6 +15,23 @@ TEST(VORView, ShowsItsSceneInAWindow)
     EXPECT_TRUE(waitUntil([&] { return showsHalf(window.picture()); }));
 }
 
+// GTK gives it another size than it asks for, and would stretch the frame.
+TEST(VORView, DrawsNothingBeforeItHasItsPlace)
+{
+    startToolkit();
+    auto view = VORView::viewWithFrame({0, 0, 200, 100});
+    auto frames = HBCreate<FrameCounter>();
+    view->setDelegate(frames);
+    view->setScene(makeHalf());
+    GtkWidget* window = gtk_window_new();
+    gtk_window_set_child(GTK_WINDOW(window), view->widget());
+    gtk_window_present(GTK_WINDOW(window));
+    view->drawRect();
+    EXPECT_EQ(frames->count, 0);
+    EXPECT_TRUE(waitUntil([&] { return frames->count > 0; }));
+    gtk_window_destroy(GTK_WINDOW(window));
+}
+
 TEST(VORView, IsKeptByItsWidgetAndCanBeShownAgain)
 {
     HBWeak<VORView> weak;
