@@ -324,8 +324,10 @@ VORCameraTurn VORCameraControlEventHandler::turnForDrag(const HGPoint& drag)
 
 bool VORCameraControlEventHandler::mouseUp(const VOREvent& event)
 {
-    if (state<Reserved>().gesture != VORCameraGesture::Pan)
+    auto& own = state<Reserved>();
+    if (own.gesture != VORCameraGesture::Pan)
         endDraggingAt(event.time);
+    own.gesture = VORCameraGesture::None; // a subclass may keep the next press for itself
     return true;
 }
 

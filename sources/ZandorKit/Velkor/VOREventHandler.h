@@ -8,7 +8,20 @@ struct VORView;
 extern VORClass kVOREventHandlerClass;
 
 // Decides what mouse, wheel and fingers do in a view. This one does nothing, and keeps the events
-// from the widgets around the view.
+// from the widgets around the view. One that pushes what is clicked, and turns the camera
+// elsewhere:
+//
+//   struct Pusher : VORCameraControlEventHandler {
+//       bool mouseDown(const VOREvent& event) override
+//       {
+//           auto hits = view()->hitTest({event.location.x, event.location.y});
+//           if (hits.isEmpty())
+//               return VORCameraControlEventHandler::mouseDown(event);
+//           push(hits.at(0)->node());
+//           return true;
+//       }
+//   };
+//   view->setEventHandler(HBCreate<Pusher>());
 //
 // Events come on the main thread. What is about frames comes on the thread that draws, while the
 // view is locked.

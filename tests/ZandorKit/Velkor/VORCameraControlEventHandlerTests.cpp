@@ -178,6 +178,15 @@ TEST_F(VORCameraControl, TurnsTowardsATargetOfTheApplication)
     EXPECT_NEAR(std::hypot(place().m[12] - 10, place().m[13], place().m[14] - 10), 10, 0.001);
 }
 
+// A handler that derives from it keeps some of them, and hands on the movements that follow.
+TEST_F(VORCameraControl, StaysWhereItIsAfterPressesThatItHasNotHeardOf)
+{
+    drag({{180, 0}});
+    handler->mouseUp({.location = {280, 100}, .time = HBClockNow() + 1});
+    handler->mouseDragged({.location = {100, 160}, .time = HBClockNow() + 2});
+    expectPlace({-10, 0, 0}, {1, 0, 0});
+}
+
 TEST_F(VORCameraControl, ForgetsWhereTheUserHasGone)
 {
     drag({{180, 0}});
