@@ -112,6 +112,7 @@ static void showWindow(const HBRef<VORScene>& scene)
 {
     auto view = VORView::viewWithFrame({0, 0, 1280, 720});
     view->setScene(scene);
+    view->setPlaying(scene->endTime() > 0);
     view->setAutoenablesDefaultLighting(true);
     view->setAllowsCameraControl(true);
     view->setJitteringEnabled(true);
