@@ -10,7 +10,8 @@ struct HGColor;
 struct VORRenderer;
 
 // What a view and a layer have in common: a renderer of their own, which does what is asked of
-// them. Points are those of the picture, from its lower left corner.
+// them. Places in the picture are measured as bounds() are, from its lower left corner: in points,
+// not in pixels.
 struct VORRendererOwner : VORObject, VORSceneRenderer {
     HBRef<VORScene> scene() const override;
     void setScene(const HBRef<VORScene>& scene) override;
@@ -21,7 +22,8 @@ struct VORRendererOwner : VORObject, VORSceneRenderer {
     HBRef<VORSceneRendererDelegate> delegate() const override;
     void setDelegate(const HBRef<VORSceneRendererDelegate>& delegate) override;
 
-    // The clock of the scene, in seconds.
+    // The clock of the scene, in seconds, for this picture alone. While it plays, it runs up to the
+    // scene's end time, which is 0 in a new scene, and there are frames also when nothing moves.
     double currentTime() const override;
     void setCurrentTime(double time) override;
     bool isPlaying() const override;

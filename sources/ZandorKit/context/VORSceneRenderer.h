@@ -31,7 +31,8 @@ struct VORSceneRendererDelegate : HBObject {
 // What shows a scene: a renderer, a view or a layer. It has no data, so that a class which derives
 // from one of a toolkit can be one, too. Any thread may call it.
 //
-// Points of the picture are measured from its lower left corner, in its pixels.
+// Points of the picture are measured from its lower left corner: in its pixels, but for those of
+// views and layers (VORRendererOwner.h).
 struct VORSceneRenderer {
     // What lies under a point, nearest first. Exactly on an edge between triangles it is a result
     // for each of them. The options are those of VORNode.h. Null when nothing is shown.
