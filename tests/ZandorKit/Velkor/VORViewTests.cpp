@@ -1,11 +1,10 @@
 #include "Host/Graphics/HGColor.h"
+#include "MemoryInUse.h"
 #include "TemporaryFolder.h"
 #include "ViewWindow.h"
 
 #include <fstream>
-#include <malloc.h>
 #include <thread>
-#include <unistd.h>
 
 TEST(VORView, ShowsItsSceneInAWindow)
 {
@@ -110,27 +109,19 @@ TEST(VORView, CallsNobodyAfterItsWindowHasClosed)
     }
 }
 
-static int64_t memoryInUse()
-{
-    malloc_trim(0);
-    int64_t pages = 0, resident = 0;
-    std::ifstream("/proc/self/statm") >> pages >> resident;
-    return resident * sysconf(_SC_PAGESIZE);
-}
-
 TEST(VORView, LeavesNothingBehind)
 {
-    int64_t before = 0;
+    double before = 0;
     for (int i = 0; i < 60; i++) {
         if (i == 20)
-            before = memoryInUse();
+            before = megabytesInUse();
         auto view = VORView::view();
         view->setScene(makeHalf());
         ViewWindow window(view);
         ASSERT_TRUE(waitUntil([&] { return window.picture() != nullptr; }));
     }
     runLoopFor(0.1);
-    EXPECT_LE(memoryInUse() - before, 1 << 20);
+    EXPECT_LT(megabytesInUse() - before, 1);
 }
 
 TEST(VORView, PlaysOnWhileProgramsKeepItsPictures)

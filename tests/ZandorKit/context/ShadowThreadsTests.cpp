@@ -1,11 +1,10 @@
 #include "DrawingTurn.h"
 #include "LogLines.h"
+#include "MemoryInUse.h"
 #include "ZandorKit/Vorlane.h"
 
 #include <gtest/gtest.h>
 
-#include <fstream>
-#include <malloc.h>
 #include <random>
 
 namespace {
@@ -109,21 +108,13 @@ TEST(ShadowThreads, ChangeLightsAndFloorsOfASceneThatIsDrawnTwice)
         EXPECT_EQ(takePicture(renderer), picture);
 }
 
-static int64_t residentMegabytes()
-{
-    malloc_trim(0);
-    int64_t pages = 0, resident = 0;
-    std::ifstream("/proc/self/statm") >> pages >> resident;
-    return resident * 4096 / 1'000'000;
-}
-
 TEST(ShadowsAlone, EndWithTheirScenes)
 {
-    int64_t halfWay = 0;
+    double halfWay = 0;
     for (int i = 0; i < 20; i++) {
         takePicture(makeRenderer(LitRoom()));
         if (i == 9)
-            halfWay = residentMegabytes();
+            halfWay = megabytesInUse();
     }
-    EXPECT_NEAR(residentMegabytes(), halfWay, 2);
+    EXPECT_LT(megabytesInUse() - halfWay, 3);
 }

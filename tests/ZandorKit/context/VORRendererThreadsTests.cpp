@@ -1,9 +1,9 @@
 #include "DrawingTurn.h"
 #include "Host/Base/HBClock.h"
+#include "MemoryInUse.h"
 #include "SceneRenderer.h"
 #include "ZandorKit/Vorlane.h"
 
-#include <fstream>
 #include <random>
 #include <thread>
 
@@ -62,17 +62,6 @@ std::vector<uint8_t> takePicture(const HBRef<VORRenderer>& renderer)
                    : std::vector<uint8_t>();
 }
 
-int64_t memoryInUse() // kilobytes
-{
-    std::ifstream status("/proc/self/status");
-    for (std::string word; status >> word;) {
-        int64_t size = 0;
-        if (word == "RssAnon:" && status >> size)
-            return size;
-    }
-    return 0;
-}
-
 } // namespace
 
 TEST(VORRendererThreads, ShowAtRestWhatAFreshRendererShows)
@@ -129,17 +118,14 @@ TEST(VORRendererThreads, LeaveNothingBehind)
 {
     Crowd crowd;
     VORTransaction::flush();
-    [[maybe_unused]] int64_t memory = 0;
+    double before = 0;
     for (int i = 0; i < 120; i++) {
         if (i == 40)
-            memory = memoryInUse();
+            before = megabytesInUse();
         auto renderer = VORRenderer::offscreenRendererWithSize({48, 48});
         renderer->setScene(crowd.scene);
         EXPECT_FALSE(takePicture(renderer).empty());
         std::thread([renderer = std::move(renderer)]() mutable { renderer = nullptr; }).join();
     }
-    // Sanitizers keep what has been freed for a while.
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-    EXPECT_LT(memoryInUse() - memory, 20000); // a context alone takes a megabyte
-#endif
+    EXPECT_LT(megabytesInUse() - before, 20); // a context alone takes a megabyte
 }

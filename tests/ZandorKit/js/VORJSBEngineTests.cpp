@@ -1,4 +1,5 @@
 #include "DrawingTurn.h"
+#include "MemoryInUse.h"
 #include "ScriptContext.h"
 
 #include <gtest/gtest.h>
@@ -7,7 +8,6 @@
 #include <js/RealmOptions.h>
 
 #include <cmath>
-#include <fstream>
 #include <thread>
 
 static bool isGone(const HBWeak<VORNode>& node)
@@ -52,16 +52,9 @@ TEST(VORJSBEngine, FindsObjectsAgainWithAllThatScriptsGaveThem)
 
 // The end of contexts
 
-static long residentMegabytes()
-{
-    long size = 0, resident = 0;
-    std::ifstream("/proc/self/statm") >> size >> resident;
-    return resident * 4 / 1024;
-}
-
 TEST(VORJSBEngine, LeavesNothingOfContextsThatHaveEnded)
 {
-    long before = 0;
+    double before = 0;
     for (int i = 0; i < 400; i++) {
         HBWeak<VORNode> node;
         {
@@ -75,9 +68,9 @@ TEST(VORJSBEngine, LeavesNothingOfContextsThatHaveEnded)
         VORTransaction::flush();
         EXPECT_TRUE(isGone(node));
         if (i == 99)
-            before = residentMegabytes();
+            before = megabytesInUse();
     }
-    EXPECT_LE(residentMegabytes(), before + 2);
+    EXPECT_LT(megabytesInUse() - before, 3);
 }
 
 TEST(VORJSBEngine, LetsScenesOutliveTheirThread)
