@@ -6,6 +6,15 @@
 #include <algorithm>
 #include <benchmark/benchmark.h>
 #include <cmath>
+#include <ctime>
+
+// Of all threads: a software GL has many.
+static double processorTime()
+{
+    timespec time;
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+}
 
 static HBRef<VORScene> makeBoxes()
 {
@@ -36,9 +45,9 @@ static void drawStatistics(benchmark::State& state)
     double least[2] = {INFINITY, INFINITY};
     for (auto _ : state) {
         for (int i = 0; i < 2; i++) {
-            double start = HBClockNow();
+            double start = processorTime();
             benchmark::DoNotOptimize(renderers[i]->copySnapshotWithSize(kSize));
-            least[i] = std::min(least[i], HBClockNow() - start);
+            least[i] = std::min(least[i], processorTime() - start);
         }
     }
     state.counters["ratio"] = least[1] / least[0];
