@@ -20,34 +20,75 @@ float lightAt(vec3 place)
     return pow(clamp(cosine * u_lightSpotAtt.x + u_lightSpotAtt.y, 0.0, 1.0), u_lightSpotAtt.z);
 }
 
+vec3 worldAt(vec2 pixel, float depth)
+{
+    vec4 place = camera_MVP_i * vec4(2.0 * vec3(pixel, depth) - 1.0, 1.0);
+    return place.xyz / place.w;
+}
+
+// With the depth there.
+vec3 inMap(vec3 place)
+{
+    vec4 seen = light_MVP * vec4(place, 1.0);
+    return 0.5 * seen.xyz / seen.w + 0.5;
+}
+
+// To the next pixel of the same surface: of both sides the one that is closer in depth.
+float depthStep(vec2 pixel, float depth, vec2 way)
+{
+    float next = texture2D(depthSampler, pixel + way).r - depth;
+    float last = depth - texture2D(depthSampler, pixel - way).r;
+    return abs(next) < abs(last) ? next : last;
+}
+
+// How fast the surface goes away from the light across the map, and how far it can be from where it
+// seems to be: both pictures have the depth of some place within each pixel.
+vec3 slopeAt(vec2 pixel, vec2 size)
+{
+    pixel = clamp(pixel, 1.5 * size, 1.0 - 1.5 * size); // all neighbours are in the picture
+    vec2 right = vec2(size.x, 0.0), up = vec2(0.0, size.y);
+    float depth = texture2D(depthSampler, pixel).r;
+    float stepRight = depthStep(pixel, depth, right), stepUp = depthStep(pixel, depth, up);
+    vec3 place = inMap(worldAt(pixel, depth));
+    vec3 normal = cross(inMap(worldAt(pixel + right, depth + stepRight)) - place,
+        inMap(worldAt(pixel + up, depth + stepUp)) - place);
+    if (normal.z == 0.0)
+        return vec3(0.0);
+    vec3 behind = inMap(worldAt(pixel, depth + 0.5 * (abs(stepRight) + abs(stepUp)))) - place;
+    vec2 slope = -normal.xy / normal.z;
+    return vec3(slope, 0.5 * dot(abs(slope), size) + abs(dot(normal, behind) / normal.z));
+}
+
 // How much is taken away. The place is in the shadow map, with its depth there. Only in half shade
-// the inner points of the kernel count, too.
-float shadeAt(vec3 place)
+// the inner points of the kernel count, too. The surface covers nothing of itself, also where it
+// comes closer to the light.
+float shadeAt(vec3 place, vec3 slope)
 {
     float strength = 100.0 / exp(place.z);
     float sum = 0.0;
     for (int i = 0; i < 32; i++) {
         if (i == 8 && abs(sum / 8.0 - 0.5) >= 0.4375)
             return sum / 8.0;
-        float cover = texture2D(lightDepthSampler, place.xy + softenFactor * kernel[i]).r;
-        sum += clamp(strength * (place.z - cover), 0.0, 1.0);
+        vec2 way = softenFactor * kernel[i];
+        float cover = texture2D(lightDepthSampler, place.xy + way).r;
+        float surface = place.z + min(dot(slope.xy, way) - slope.z, 0.0);
+        sum += clamp(strength * (surface - cover), 0.0, 1.0);
     }
     return sum / 32.0;
 }
 
 void main()
 {
+    vec2 size = fwidth(TexCoord); // of a pixel, here and in the map
     gl_FragColor = texture2D(colorSampler, TexCoord);
     float depth = texture2D(depthSampler, TexCoord).r;
     if (depth == 1.0 || shadowColor.a == 0.0)
         return; // nothing is there
-    vec4 place = camera_MVP_i * vec4(2.0 * vec3(TexCoord, depth) - 1.0, 1.0);
-    place /= place.w;
-    vec4 seen = light_MVP * place;
-    seen /= seen.w;
-    float light = lightAt(place.xyz);
-    if (light == 0.0 || any(greaterThan(abs(seen.xy), vec2(1.0))) || seen.z >= 1.0)
+    vec3 place = worldAt(TexCoord, depth);
+    vec3 seen = inMap(place);
+    float light = lightAt(place);
+    if (light == 0.0 || any(greaterThan(abs(seen.xy - 0.5), vec2(0.5))) || seen.z >= 1.0)
         return;
-    float shade = shadeAt(0.5 * seen.xyz + 0.5) * light * shadowColor.a;
-    gl_FragColor = mix(gl_FragColor, vec4(shadowColor.rgb, 1.0), shade);
+    float shade = shadeAt(seen, slopeAt(TexCoord, size));
+    gl_FragColor = mix(gl_FragColor, vec4(shadowColor.rgb, 1.0), shade * light * shadowColor.a);
 }

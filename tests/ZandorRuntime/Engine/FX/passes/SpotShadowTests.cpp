@@ -250,6 +250,31 @@ TEST_P(SpotShadows, HideBehindTheirCoversFromTheLight)
     expectPicture(shaded, renderer->picture, "shadow-of-the-eye", 0);
 }
 
+// However flat the light falls, and however coarse its map is.
+TEST_P(SpotShadows, AreNotCastByASurfaceOnItself)
+{
+    ZDRNodeRemoveFromParentNode(cover);
+    auto drawWith = [this](const ZDRColor4& color, bool refines) {
+        ZDRLightSetShadowColor(light, color);
+        draw();
+        ZDRFXSetEnableJittering(renderer->context, refines);
+        ZDRFXJitteringReset(renderer->context);
+        for (int i = 0; i < 8; i++)
+            draw();
+        return renderer->picture;
+    };
+    for (ZDRVector3 angles : {ZDRVector3{0.6, 0, 0}, {0, 1.3, 0}, {-1, 0.9, 0}}) {
+        ZDRTransformsSetEulerRotation(ZDRNodeGetTransform(ground), angles);
+        for (float radius : {0.f, 3.f}) {
+            ZDRLightSetShadowSoftenFactor(light, radius);
+            for (bool refines : {false, true}) {
+                auto shaded = drawWith({0, 0, 0, 1}, refines);
+                expectPicture(shaded, drawWith({0, 0, 0, 0}, refines), "shadow-on-itself", 0);
+            }
+        }
+    }
+}
+
 TEST_P(SpotShadows, StayTheSameAfterARefinedPicture)
 {
     ZDRLightSetShadowSoftenFactor(light, 3);
