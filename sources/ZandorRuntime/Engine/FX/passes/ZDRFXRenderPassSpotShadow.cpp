@@ -27,7 +27,6 @@ enum : int64_t {
     kSoftenFactor,
     kInverseOfCamera,
     kViewOfLight,
-    kLightPlace,
     kLightDirection,
     kSpotAttenuation,
     kShadowColor,
@@ -45,23 +44,27 @@ static const ZDRVector2* kernel()
     return kernel.data();
 }
 
-static bool getViewProjection(
-    const ZDREngineContext* context, ZDRNode* eye, const ZDRTexture* picture, ZDRMatrix4x4* matrix)
+// Into a picture, from places that count from the light: single precision would tear shadows apart
+// far from the origin of the world.
+static bool getViewProjection(const ZDREngineContext* context, ZDRNode* eye,
+    const ZDRTexture* picture, const ZDRVector3& lightPlace, ZDRMatrix4x4* matrix)
 {
-    return eye
-        && ZDRQuentaEngineGetViewProjection(
-            context, eye, nullptr, {0, 0, picture->width, picture->height}, matrix);
+    ZDRMatrix4x4 fromLight, fromWorld;
+    if (!eye
+        || !ZDRQuentaEngineGetViewProjection(
+            context, eye, nullptr, {0, 0, picture->width, picture->height}, &fromWorld))
+        return false;
+    ZDRMatrix4x4MakeTranslation(&fromLight, lightPlace);
+    ZDRMatrix4x4Mult(fromLight, fromWorld, matrix);
+    return true;
 }
 
 static void setLight(const ZDRFXUniforms& uniforms, ZDRNode* node)
 {
-    const ZDRMatrix4x4& world = ZDRNodeGetWorldMatrix(node);
-    ZDRVector3 place, direction;
-    ZDRMatrix4x4GetTranslation(world, &place);
-    ZDRVector3Rotate({0, 0, 1}, world, &direction);
+    ZDRVector3 direction;
+    ZDRVector3Rotate({0, 0, 1}, ZDRNodeGetWorldMatrix(node), &direction);
     double attenuation[3];
     ZDRLightComputeSpotAttenuations(ZDRNodeGetLight(node), attenuation);
-    uniforms.set(kLightPlace, place);
     uniforms.set(kLightDirection, direction);
     uniforms.set(kSpotAttenuation, ZDRVector3{attenuation[0], attenuation[1], attenuation[2]});
 }
@@ -85,9 +88,11 @@ static void setUniforms(
         return ZDRLogErr("spotShadow pass: no input light depth target");
     if (!light)
         return ZDRLogErr("spotShadow pass: no input light");
+    ZDRVector3 place;
+    ZDRMatrix4x4GetTranslation(ZDRNodeGetWorldMatrix(node), &place);
     ZDRMatrix4x4 ofCamera, inverse = kZDRMatrix4x4Identity, ofLight;
-    if (!getViewProjection(context, ZDRQuentaEngineGetEye(context), depth, &ofCamera)
-        || !getViewProjection(context, node, map, &ofLight))
+    if (!getViewProjection(context, ZDRQuentaEngineGetEye(context), depth, place, &ofCamera)
+        || !getViewProjection(context, node, map, place, &ofLight))
         return ZDRLogErr("execute spot shadow: no camera");
     ZDRMatrix4x4Invert(ofCamera, &inverse);
     uniforms.set(kInverseOfCamera, inverse);
@@ -106,9 +111,8 @@ static void setUniforms(
 static constexpr ZDRFXRenderPassStepInfo::Uniform kUniforms[] = {{"colorSampler"_hb, 1},
     {"lightDepthSampler"_hb, 2}, {"depthSampler"_hb, kSceneDepthUnit + 1}, {"kernel"_hb, kKernel},
     {"softenFactor"_hb, kSoftenFactor}, {"camera_MVP_i"_hb, kInverseOfCamera},
-    {"light_MVP"_hb, kViewOfLight}, {"u_lightPos"_hb, kLightPlace},
-    {"u_lightDir"_hb, kLightDirection}, {"u_lightSpotAtt"_hb, kSpotAttenuation},
-    {"shadowColor"_hb, kShadowColor}};
+    {"light_MVP"_hb, kViewOfLight}, {"u_lightDir"_hb, kLightDirection},
+    {"u_lightSpotAtt"_hb, kSpotAttenuation}, {"shadowColor"_hb, kShadowColor}};
 static constexpr ZDRFXRenderPassStepInfo kCastSpotShadow{.name = "Cast spot shadow"_hb,
     .programName = "spotShadow"_hb,
     .uniforms = kUniforms,

@@ -5,25 +5,25 @@ uniform vec2 kernel[32];
 uniform float softenFactor;
 uniform mat4 camera_MVP_i;
 uniform mat4 light_MVP;
-uniform vec3 u_lightPos;
 uniform vec3 u_lightDir;
 uniform vec3 u_lightSpotAtt;
 uniform vec4 shadowColor;
 varying vec2 TexCoord;
 
-// How much of the spot's light goes there.
-float lightAt(vec3 place)
-{
-    float cosine = dot(normalize(u_lightPos - place), u_lightDir);
-    if (u_lightSpotAtt.z == 0.0)
-        return step(u_lightSpotAtt.x, cosine + 0.00004);
-    return pow(clamp(cosine * u_lightSpotAtt.x + u_lightSpotAtt.y, 0.0, 1.0), u_lightSpotAtt.z);
-}
-
-vec3 worldAt(vec2 pixel, float depth)
+// Places count from the light, along the axes of the world.
+vec3 placeAt(vec2 pixel, float depth)
 {
     vec4 place = camera_MVP_i * vec4(2.0 * vec3(pixel, depth) - 1.0, 1.0);
     return place.xyz / place.w;
+}
+
+// How much of the spot's light goes there.
+float lightAt(vec3 place)
+{
+    float cosine = dot(normalize(-place), u_lightDir);
+    if (u_lightSpotAtt.z == 0.0)
+        return step(u_lightSpotAtt.x, cosine + 0.00004);
+    return pow(clamp(cosine * u_lightSpotAtt.x + u_lightSpotAtt.y, 0.0, 1.0), u_lightSpotAtt.z);
 }
 
 // With the depth there.
@@ -49,12 +49,12 @@ vec3 slopeAt(vec2 pixel, vec2 size)
     vec2 right = vec2(size.x, 0.0), up = vec2(0.0, size.y);
     float depth = texture2D(depthSampler, pixel).r;
     float stepRight = depthStep(pixel, depth, right), stepUp = depthStep(pixel, depth, up);
-    vec3 place = inMap(worldAt(pixel, depth));
-    vec3 normal = cross(inMap(worldAt(pixel + right, depth + stepRight)) - place,
-        inMap(worldAt(pixel + up, depth + stepUp)) - place);
+    vec3 place = inMap(placeAt(pixel, depth));
+    vec3 normal = cross(inMap(placeAt(pixel + right, depth + stepRight)) - place,
+        inMap(placeAt(pixel + up, depth + stepUp)) - place);
     if (normal.z == 0.0)
         return vec3(0.0);
-    vec3 behind = inMap(worldAt(pixel, depth + 0.5 * (abs(stepRight) + abs(stepUp)))) - place;
+    vec3 behind = inMap(placeAt(pixel, depth + 0.5 * (abs(stepRight) + abs(stepUp)))) - place;
     vec2 slope = -normal.xy / normal.z;
     return vec3(slope, 0.5 * dot(abs(slope), size) + abs(dot(normal, behind) / normal.z));
 }
@@ -84,7 +84,7 @@ void main()
     float depth = texture2D(depthSampler, TexCoord).r;
     if (depth == 1.0 || shadowColor.a == 0.0)
         return; // nothing is there
-    vec3 place = worldAt(TexCoord, depth);
+    vec3 place = placeAt(TexCoord, depth);
     vec3 seen = inMap(place);
     float light = lightAt(place);
     if (light == 0.0 || any(greaterThan(abs(seen.xy - 0.5), vec2(0.5))) || seen.z >= 1.0)

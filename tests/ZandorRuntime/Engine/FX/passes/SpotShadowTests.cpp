@@ -92,6 +92,17 @@ TEST_P(SpotShadows, EndWhereLightPassesTheCover)
     expectShadow(true);
 }
 
+TEST_P(SpotShadows, AreTheSameFarFromTheOrigin)
+{
+    for (auto& node : {ground, cover, lamp, eye}) {
+        ZDRVector3 place;
+        ZDRTransformsGetPosition(ZDRNodeGetTransform(node), &place);
+        moveTo(node, place + ZDRVector3{5e6, 3e6, 5e5});
+    }
+    draw();
+    expectShadow(true);
+}
+
 TEST_P(SpotShadows, HaveTheirPlaceInLargerPictures)
 {
     draw(kZDREngineRenderingOptionSubsampling);
