@@ -35,6 +35,11 @@ TEST(VORDrawing, RestsUntilSomethingChangesAndMissesNothing)
     int count = frames->count;
     runLoopFor(0.3);
     EXPECT_EQ(frames->count, count);
+    halfOf(view)->setPosition({0, -0.5, 0});
+    VORTransaction::flush();
+    ASSERT_TRUE(waitUntil([&] { return pixelAt(window.picture(), 32, 48) == 0xFFFF0000; }));
+    runLoopFor(0.3);
+    EXPECT_EQ(frames->count, count + 1);
 
     // It goes up and down. The middle of the picture is red when it is down.
     unsigned seed = std::random_device()();
