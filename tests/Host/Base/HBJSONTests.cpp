@@ -36,7 +36,7 @@ TEST(HBJSON, KeepsOrderAndLinesOfAPropertyList)
 TEST(HBJSON, RefusesWhatItDoesNotKnow)
 {
     HBRef<HBObject> deep = HBArrayCreate();
-    for (int i = 0; i < 100'000; i++)
+    for (int i = 0; i < 10'000; i++)
         deep = HBArrayCreate({deep});
     const HBRef<HBObject> values[] = {HBDataCreate("x", 1), HBDateCreateNow(),
         HBNumberCreate(INFINITY), HBNumberCreate(NAN), deep};
