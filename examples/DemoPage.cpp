@@ -63,10 +63,6 @@ static HBRef<VORScene> load(const char* path)
     auto eyes = root->childNodesWithAttribute(VORCamera::kClass, true);
     for (VORNode* node : root->childNodes())
         turning->addChildNode(node);
-    VORVector3 low, high;
-    if (turning->getBoundingBoxMin(&low, &high))
-        turning->setPivot({{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, //
-            (low.x + high.x) / 2, (low.y + high.y) / 2, (low.z + high.z) / 2, 1}});
     for (VORNode* node : eyes) {
         auto eye = VORNode::node();
         eye->setCamera(node->camera());
@@ -76,6 +72,17 @@ static HBRef<VORScene> load(const char* path)
     }
     root->addChildNode(turning);
     return scene;
+}
+
+// Where animations have brought it in the last picture.
+static void turnAroundMiddle(const HBRef<VORNode>& node)
+{
+    VORVector3 low, high;
+    if (!node->presentationNode()->getBoundingBoxMin(&low, &high))
+        return;
+    VORVector3 middle{(low.x + high.x) / 2, (low.y + high.y) / 2, (low.z + high.z) / 2};
+    node->setPivot({{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, middle.x, middle.y, middle.z, 1}});
+    node->setPosition(middle);
 }
 
 static void savePicture(const HBRef<HGImage>& picture, const std::string& path)
@@ -151,6 +158,7 @@ int main(int argumentCount, char** arguments)
     fast->setAutoenablesDefaultLighting(true);
     fast->setPointOfView(renderer->pointOfView());
     auto turning = scene->rootNode()->childNodeWithName("turning"_hb, true);
+    turnAroundMiddle(turning);
     std::vector<std::future<void>> files; // writing them takes longer than drawing
     for (int i = 0; i < kPictureCount; i++) {
         turning->setRotation({0, 1, 0, i * 2 * std::numbers::pi / kPictureCount});

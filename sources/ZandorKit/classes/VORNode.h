@@ -84,8 +84,8 @@ struct VORNode : VOREntity {
     void setScale(const VORVector3& scale);
     HCTransform3D transform() const;                   // all three
     void setTransform(const HCTransform3D& transform); // is drawn without its shear
-    HCTransform3D pivot() const;                       // rotation and scale are about its place
-    void setPivot(const HCTransform3D& pivot);
+    HCTransform3D pivot() const;                       // its place comes to lie at the position
+    void setPivot(const HCTransform3D& pivot);         // and rotation and scale are about it
     HCTransform3D worldTransform() const;
     void setWorldTransform(const HCTransform3D& transform);
 
