@@ -2,6 +2,7 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
+#include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderGraph.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassNodeTree.h"
@@ -30,6 +31,7 @@ enum : int64_t {
     kLightDirection,
     kSpotAttenuation,
     kShadowColor,
+    kHasSamples,
 };
 
 static constexpr int64_t kKernelSize = 32;
@@ -102,6 +104,7 @@ static void setUniforms(
         light->shadowSoftenFactor / float(std::max({1.0, picture->width, picture->height})));
     ZDRRendererContextSetVector2UniformAtLocation(
         uniforms.renderer, uniforms.at(kKernel), kernel(), kKernelSize);
+    uniforms.set(kHasSamples, float(context->fxContext->sampleCount > 1));
     uniforms.set(kShadowColor, light->shadowColor);
     // Between two depths there is nothing, also where the scene is drawn larger than the picture.
     ZDRRendererContextBindTexture(
@@ -112,7 +115,8 @@ static constexpr ZDRFXRenderPassStepInfo::Uniform kUniforms[] = {{"colorSampler"
     {"lightDepthSampler"_hb, 2}, {"depthSampler"_hb, kSceneDepthUnit + 1}, {"kernel"_hb, kKernel},
     {"softenFactor"_hb, kSoftenFactor}, {"camera_MVP_i"_hb, kInverseOfCamera},
     {"light_MVP"_hb, kViewOfLight}, {"u_lightDir"_hb, kLightDirection},
-    {"u_lightSpotAtt"_hb, kSpotAttenuation}, {"shadowColor"_hb, kShadowColor}};
+    {"u_lightSpotAtt"_hb, kSpotAttenuation}, {"shadowColor"_hb, kShadowColor},
+    {"hasSamples"_hb, kHasSamples}};
 static constexpr ZDRFXRenderPassStepInfo kCastSpotShadow{.name = "Cast spot shadow"_hb,
     .programName = "spotShadow"_hb,
     .uniforms = kUniforms,

@@ -8,6 +8,7 @@ uniform mat4 light_MVP;
 uniform vec3 u_lightDir;
 uniform vec3 u_lightSpotAtt;
 uniform vec4 shadowColor;
+uniform float hasSamples;
 varying vec2 TexCoord;
 
 // Places count from the light, along the axes of the world.
@@ -77,18 +78,62 @@ float shadeAt(vec3 place, vec3 slope)
     return sum / 32.0;
 }
 
+// How much of the shadow's colour a pixel takes.
+float darknessAt(vec2 pixel, vec2 size)
+{
+    float depth = texture2D(depthSampler, pixel).r;
+    if (depth == 1.0)
+        return 0.0; // nothing is there
+    vec3 place = placeAt(pixel, depth);
+    vec3 seen = inMap(place);
+    float light = lightAt(place);
+    if (light == 0.0 || any(greaterThan(abs(seen.xy - 0.5), vec2(0.5))) || seen.z >= 1.0)
+        return 0.0;
+    return shadeAt(seen, slopeAt(pixel, size)) * light * shadowColor.a;
+}
+
+// To the neighbour where another surface begins, or 0.
+vec2 wayToEdge(vec2 size)
+{
+    float depth = texture2D(depthSampler, TexCoord).r, most = 1e-6;
+    vec2 way = vec2(0.0), side = vec2(size.x, 0.0);
+    for (int i = 0; i < 4; i++) {
+        float jump = abs(texture2D(depthSampler, TexCoord + side).r - depth)
+            - 2.0 * abs(texture2D(depthSampler, TexCoord - side).r - depth);
+        if (jump > most) {
+            most = jump;
+            way = side;
+        }
+        side = i == 1 ? vec2(0.0, size.y) : -side;
+    }
+    return way;
+}
+
+// A pixel with samples of two surfaces, each in its own shade. The colours beside it tell how many
+// are of the other one.
+vec4 mixAtEdge(vec4 color, float darkness, vec2 way, vec2 size)
+{
+    vec4 here = texture2D(colorSampler, TexCoord - way);
+    vec4 there = texture2D(colorSampler, TexCoord + way);
+    vec4 change = there - here, shadow = vec4(shadowColor.rgb, 1.0);
+    float share = clamp(dot(color - here, change) / max(dot(change, change), 1e-6), 0.0, 1.0);
+    float otherDarkness = darknessAt(TexCoord + way, size);
+    vec4 mixed = color + (1.0 - share) * darkness * (shadow - here)
+        + share * otherDarkness * (shadow - there);
+    vec4 one = mix(color, shadow, darkness), other = mix(color, shadow, otherDarkness);
+    return clamp(mixed, min(one, other), max(one, other));
+}
+
 void main()
 {
     vec2 size = fwidth(TexCoord); // of a pixel, here and in the map
     gl_FragColor = texture2D(colorSampler, TexCoord);
-    float depth = texture2D(depthSampler, TexCoord).r;
-    if (depth == 1.0 || shadowColor.a == 0.0)
-        return; // nothing is there
-    vec3 place = placeAt(TexCoord, depth);
-    vec3 seen = inMap(place);
-    float light = lightAt(place);
-    if (light == 0.0 || any(greaterThan(abs(seen.xy - 0.5), vec2(0.5))) || seen.z >= 1.0)
+    if (shadowColor.a == 0.0)
         return;
-    float shade = shadeAt(seen, slopeAt(TexCoord, size));
-    gl_FragColor = mix(gl_FragColor, vec4(shadowColor.rgb, 1.0), shade * light * shadowColor.a);
+    float darkness = darknessAt(TexCoord, size);
+    vec2 way = hasSamples == 0.0 ? vec2(0.0) : wayToEdge(size);
+    if (way == vec2(0.0))
+        gl_FragColor = mix(gl_FragColor, vec4(shadowColor.rgb, 1.0), darkness);
+    else
+        gl_FragColor = mixAtEdge(gl_FragColor, darkness, way, size);
 }

@@ -92,6 +92,16 @@ TEST_P(SpotShadows, EndWhereLightPassesTheCover)
     expectShadow(true);
 }
 
+// With samples, a quarter of column 24 is ground in the shade, and three quarters of column 40.
+TEST_P(SpotShadows, ReachTheSmoothEdgesOfThings)
+{
+    bool isSmooth = std::get<1>(GetParam());
+    moveTo(cover, {1 / 64.0, 0, 2});
+    draw();
+    expectStrips({{18, 24, kGrey}, {24, 25, isSmooth ? Pixel{223, 32, 32, 255} : kRed},
+        {25, 40, kRed}, {40, 41, isSmooth ? Pixel{160, 96, 96, 255} : kGrey}, {41, 48, kGrey}});
+}
+
 TEST_P(SpotShadows, AreTheSameFarFromTheOrigin)
 {
     for (auto& node : {ground, cover, lamp, eye}) {
