@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Primitives/ZDRFloor.h"
 
 #include <algorithm>
 
@@ -256,12 +257,29 @@ static bool isDoubleSided(const ZDRMesh* mesh)
     return isWhole;
 }
 
+// Copies with other materials share a mesh. It has the name of the first one.
+static HBTable<ZDRMesh*, ZDRGeometry*> ownersOfMeshes(ZDRLibrary* library)
+{
+    HBTable<ZDRMesh*, ZDRGeometry*> owners;
+    auto geometries =
+        ZDRLibraryCopyEntriesWithKind(library, HBClassGetTypeID(kZDRGeometryContextClass));
+    for (ZDRGeometry* geometry : HBEach<ZDRGeometry>(geometries)) {
+        ZDRMesh* mesh = ZDRGeometryGetMesh(geometry);
+        if (mesh && !owners.contains(mesh))
+            owners.set(mesh, geometry);
+    }
+    return owners;
+}
+
 void ZDRIOCollada::writeMeshes(ZDRIOColladaExportContext& context)
 {
     auto all =
         ZDRLibraryCopyEntriesWithKind(context.library, HBClassGetTypeID(kZDRMeshContextClass));
+    auto owners = ownersOfMeshes(context.library);
     std::vector<MeshWriter> writers;
     for (ZDRMesh* mesh : HBEach<ZDRMesh>(all)) {
+        if (HBCast<ZDRFloor>(owners.get(mesh)))
+            continue; // only the engine makes a ground of its small, upright square
         MeshWriter writer{context, mesh};
         writer.addSources();
         if (!writer.sources.empty() && writer.sources.front().belongsToVertices)
@@ -269,15 +287,6 @@ void ZDRIOCollada::writeMeshes(ZDRIOColladaExportContext& context)
     }
     if (writers.empty())
         return;
-    // Copies with other materials share a mesh. It has the name of the first one.
-    HBTable<ZDRMesh*, ZDRGeometry*> owners;
-    auto geometries =
-        ZDRLibraryCopyEntriesWithKind(context.library, HBClassGetTypeID(kZDRGeometryContextClass));
-    for (ZDRGeometry* geometry : HBEach<ZDRGeometry>(geometries)) {
-        ZDRMesh* mesh = ZDRGeometryGetMesh(geometry);
-        if (mesh && !owners.contains(mesh))
-            owners.set(mesh, geometry);
-    }
     Element library(context.text, "library_geometries");
     for (auto& writer : writers) {
         Element element(context.text, "geometry");

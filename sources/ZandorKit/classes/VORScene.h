@@ -81,7 +81,7 @@ struct VORScene : VORAnimatable {
     // The same in the format that the options name under VORSceneSourceFormat, by default COLLADA.
     // The delegate (ZDRImageLoading.h) writes the pictures.
     //
-    // A COLLADA document also leaves out points, backgrounds, pictures that lights project,
+    // A COLLADA document also leaves out points, floors, backgrounds, pictures that lights project,
     // surroundings of six pictures, and how often animations repeat and that they reverse. Letters
     // stay in names, blanks and signs become "_". Ready-made shapes come back as plain meshes, rim
     // lights as ambient ones, and a pivot as a node.

@@ -332,6 +332,23 @@ TEST(ZDRIOColladaWriter, LeavesTheOldFileWhenItDoesNotFinish)
     }
 }
 
+// They would be a small square that stands upright. What is on their node stays.
+TEST(ZDRIOColladaWriter, LeavesOutEndlessFloors)
+{
+    TemporaryFolder folder;
+    auto scene = VORScene::scene();
+    auto floor = VORNode::nodeWithGeometry(VORFloor::floor());
+    floor->addChildNode(VORNode::nodeWithGeometry(VORPlane::planeWithWidth(1, 1)));
+    scene->rootNode()->addChildNode(floor);
+    auto file = fileIn(folder, "scene.dae");
+    ASSERT_TRUE(scene->writeToURL(file, nullptr, nullptr));
+    auto read = VORScene::sceneWithURL(file)->rootNode()->childNodes();
+    ASSERT_EQ(read.count(), 1);
+    EXPECT_FALSE(read.at(0)->geometry());
+    ASSERT_EQ(read.at(0)->countOfChildNodes(), 1);
+    EXPECT_TRUE(read.at(0)->objectInChildNodesAtIndex(0)->geometry());
+}
+
 // The scene's root is a node, too.
 TEST(ZDRIOColladaWriter, KeepsWhatTheRootNodeHas)
 {
