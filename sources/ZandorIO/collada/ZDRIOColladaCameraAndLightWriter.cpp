@@ -7,18 +7,25 @@ using ZDRIOCollada::Extra;
 
 // Cameras
 
+// 0 leaves the angle to the other one, until an animation sets it.
+static bool hasAngle(const ZDRIOColladaExportContext& context, const double& angle)
+{
+    return angle != 0 || context.sids.contains(static_cast<const void*>(&angle));
+}
+
 static void writeFieldsOfView(ZDRIOColladaExportContext& context, const ZDRProjectionInfos& infos)
 {
-    if (infos.xFov != 0)
+    bool hasX = hasAngle(context, infos.xFov);
+    if (hasX)
         context.writeValue("xfov", infos.xFov);
-    if (infos.yFov != 0)
+    if (infos.yFov != 0 || (hasX && hasAngle(context, infos.yFov))) {
         context.writeValue("yfov", infos.yFov);
-    if (infos.xFov != 0 || infos.yFov != 0)
-        return;
-    static constexpr double kDefault = 60; // what is shown without one
-    Element angle(context.text, "yfov");
-    context.writeSIDAttribute(&infos.yFov);
-    context.text.number(kDefault);
+    } else if (!hasX) {
+        static constexpr double kDefault = 60; // what is shown without one
+        Element angle(context.text, "yfov");
+        context.writeSIDAttribute(&infos.yFov);
+        context.text.number(kDefault);
+    }
 }
 
 static void writeCamera(ZDRIOColladaExportContext& context, ZDRCamera* camera)
@@ -34,7 +41,8 @@ static void writeCamera(ZDRIOColladaExportContext& context, ZDRCamera* camera)
             context.writeValue("xmag", infos.orthographicScale);
         else
             writeFieldsOfView(context, infos);
-        if (infos.aspectRatio != 1 && (isOrthographic || infos.xFov == 0 || infos.yFov == 0))
+        bool hasBoth = hasAngle(context, infos.xFov) && hasAngle(context, infos.yFov);
+        if (infos.aspectRatio != 1 && (isOrthographic || !hasBoth))
             context.writeValue("aspect_ratio", infos.aspectRatio);
         context.writeValue("znear", infos.zNear);
         context.writeValue("zfar", infos.zFar);
