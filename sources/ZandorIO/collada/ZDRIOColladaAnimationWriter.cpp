@@ -15,6 +15,7 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Model/ZDRModelTarget.h"
@@ -319,6 +320,32 @@ static void translate(const ZDRModelInfo& value, Keys& keys)
     }
 }
 
+// Colours have no place for their strength: both are animated as the colour that is shown.
+static void applyIntensity(ZDRModelInfo& value, Keys& keys)
+{
+    auto slot = HBCast<ZDREffectSlot>(value.owner);
+    if (!slot || !slot->profile || !ZDRIOCollada::isWritten(slot->profile, &slot->color))
+        return;
+    auto moved = ZDREffectSlotCreate(nullptr, slot->property);
+    moved->color = slot->color;
+    moved->intensity = slot->intensity;
+    auto show = [&](size_t component, float& driven, double number) {
+        driven = float(number);
+        ZDRColor4 shown = ZDREffectSlotGetColorWithIntensity(moved);
+        return double((&shown.r)[component]);
+    };
+    if (value.address == &slot->intensity) {
+        keys = keys.repeated(4);
+        keys.convert([&](size_t i, double number) { return show(i, moved->intensity, number); });
+        value = {slot, &slot->color, kZDRBaseTypeColor4};
+    } else if (ZDRMemberHolds(slot->color, value.address) && slot->intensity != 1) {
+        auto first = size_t(static_cast<float*>(value.address) - &slot->color.r);
+        keys.convert([&](size_t i, double number) {
+            return show(first + i, (&moved->color.r)[first + i], number);
+        });
+    }
+}
+
 void AnimationWriter::add(const ZDRModelInfo& value, Keys keys, const std::string& identifier,
     const std::string& name, Animations& animations) const
 {
@@ -371,6 +398,7 @@ void AnimationWriter::addChannel(const ZDRAnimationChannel* channel, const ZDRAn
     // Keys of a length that the value doesn't have are for another one.
     if (size_t(ZDRBaseTypeGetComponentCount(value.baseType)) != keys.width)
         return;
+    applyIntensity(value, keys);
     auto identifier = xmlNameOf(namesake, true);
     if (context.invalidID(identifier)) {
         context.forgetID(animation); // several channels may play it

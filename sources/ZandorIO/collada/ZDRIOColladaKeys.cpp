@@ -39,6 +39,20 @@ Keys Keys::ofNumbers(size_t first, size_t count) const
     return some;
 }
 
+Keys Keys::repeated(size_t count) const
+{
+    Keys wide{times, {}, count, kinds, {}, {}};
+    for (size_t i = 0; i < values.size() * count; i++) {
+        size_t key = i / count;
+        wide.values.push_back(values[key]);
+        if (isBent()) {
+            wide.in.insert(wide.in.end(), {in[2 * key], in[2 * key + 1]});
+            wide.out.insert(wide.out.end(), {out[2 * key], out[2 * key + 1]});
+        }
+    }
+    return wide;
+}
+
 // Values
 
 static void appendNumbers(ZDRBaseType type, const void* bytes, std::vector<double>& numbers)

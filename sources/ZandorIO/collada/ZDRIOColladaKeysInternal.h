@@ -24,6 +24,7 @@ struct Keys {
     // The numbers of the keys and of their handles, one by one: change(place in the key, number).
     void convert(HBFunctionRef<double(size_t place, double number)> change);
     Keys ofNumbers(size_t first, size_t count) const; // some of each key's
+    Keys repeated(size_t count) const;                // the one number of each key
 };
 
 // What one second and the beginning of an animation are in the time of the scene.

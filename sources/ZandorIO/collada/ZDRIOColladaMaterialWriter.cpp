@@ -7,6 +7,7 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Foundation/ZDRUtils.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 
@@ -225,9 +226,13 @@ void EffectWriter::writeEffectProperty(int32_t property, const char* name, bool 
     if (writesOpaque)
         context.text.attribute("opaque", kOpaque[profile->transparencyMode != 0]);
     if (hasPicture(property))
-        writeTexture(given, property);
-    else
-        context.writeColor("color", given->color, 4);
+        return writeTexture(given, property);
+    // Colours have no place for their strength.
+    ZDRColor4 shown = ZDREffectSlotGetColorWithIntensity(given);
+    Element color(context.text, "color");
+    context.writeSIDAttribute(&given->color);
+    for (float component : {shown.r, shown.g, shown.b, shown.a})
+        context.text.number(component);
 }
 
 void EffectWriter::writeFloat(const char* name, const float& value, double shown)

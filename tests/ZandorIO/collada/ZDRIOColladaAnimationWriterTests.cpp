@@ -28,7 +28,6 @@ struct MovedNode {
         node->setName("n"_hb);
         node->setPosition({1, 2, 3});
         node->setCamera(VORCamera::camera());
-        node->camera()->setFocalBlurRadius(1);
         node->setLight(VORLight::light());
         node->light()->setType(VORLightTypeSpot);
         node->geometry()->setFirstMaterial(VORMaterial::material());
@@ -150,6 +149,7 @@ TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
         {"", "opacity", "alpha", {number(0), number(1), number(0.5)}},
         {"", "hidden", "hidden", {kHBFalse, kHBTrue, kHBFalse}},
         {"camera", "yFov", "yFov", {number(30), number(60), number(50)}},
+        {"camera", "xFov", "xFov", {number(30), number(60), number(50)}},
         {"camera", "zNear", "zNear", {number(1), number(6), number(5)}},
         {"camera", "zFar", "zFar", {number(30), number(60), number(50)}},
         {"camera", "focalDistance", "focalDistance", {number(30), number(60), number(50)}},
@@ -165,11 +165,22 @@ TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
         {"light", "spotFalloffExponent", "spotFalloffExponent", {number(3), number(6), number(5)}},
         {"light", "shadowRadius", "shadowSoftenFactor", {number(3), number(6), number(5)}},
         {"light", "zFar", "zFar", {number(3), number(6), number(5)}},
+        {"light", "zNear", "zNear", {number(3), number(6), number(5)}},
+        {"light", "attenuationFalloffExponent", "attenuationFalloffExponent",
+            {number(3), number(1), number(2)}},
         {"material", "diffuse.color", "diffuse.color",
             {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
         {"material", "emission.color", "emission.color",
             {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
         {"material", "multiply.color", "multiply.color",
+            {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
+        {"material", "ambient.color", "ambient.color",
+            {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
+        {"material", "specular.color", "specular.color",
+            {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
+        {"material", "reflective.color", "reflective.color",
+            {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
+        {"material", "transparent.color", "transparent.color",
             {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
         {"material", "shininess", "shininess", {number(0), number(1), number(0.5)}},
         {"material", "transparency", "transparency", {number(0), number(1), number(0.5)}},
@@ -315,4 +326,37 @@ TEST(ZDRIOColladaAnimationWriter, TurnsAndFadesNodesWithAPivot)
     auto picture = drawAt(scene, 1);
     EXPECT_TRUE(HBEqual(drawAt(read, 1), picture));
     EXPECT_FALSE(HBEqual(drawAt(scene, 0), picture));
+}
+
+// A document has one colour for what is a colour and its strength here.
+TEST(ZDRIOColladaAnimationWriter, ShowsColorsAsStrongAsBefore)
+{
+    auto wall = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(9, 9));
+    auto material = VORMaterial::materialWithColor(HGColorCreate(1, 0.6, 0.2));
+    material->setLightingModelName(VORLightingModelConstant);
+    material->diffuse()->setIntensity(0.4);
+    material->multiply()->setContents(HGColorCreate(0.2, 1, 0.5));
+    wall->geometry()->setFirstMaterial(material);
+    auto eye = VORNode::node();
+    eye->setCamera(VORCamera::camera());
+    eye->setPosition({0, 0, 3});
+    auto scene = VORScene::scene();
+    scene->rootNode()->addChildNode(wall);
+    scene->rootNode()->addChildNode(eye);
+    auto move = [](const HBRef<VORAnimatable>& owner, HBString* keyPath,
+                    const HBArrayOf<HBObject>& values) {
+        auto animation = HCKeyframeAnimationCreate(keyPath);
+        animation->values = values;
+        animation->duration = 2;
+        animation->usesSceneTimeBase = true;
+        animation->timingFunctions = {HCMediaTimingFunctionCreate(0.42f, 0, 1, 1)};
+        owner->addAnimation(animation);
+    };
+    EXPECT_TRUE(HBEqual(drawAt(writeAndRead(scene), 0), drawAt(scene, 0)));
+    move(material, "diffuse.color"_hb, {color(1, 0.6, 0.2), color(0, 0.5, 1)});
+    move(material, "multiply.intensity"_hb, {HBNumberCreate(1), HBNumberCreate(0)});
+    auto read = writeAndRead(scene);
+    for (double time : {0.5, 1.5})
+        EXPECT_TRUE(HBEqual(drawAt(read, time), drawAt(scene, time))) << time;
+    EXPECT_FALSE(HBEqual(drawAt(scene, 0.5), drawAt(scene, 1.5)));
 }

@@ -101,7 +101,7 @@ ZDRColor4 ZDREffectSlotGetColorWithIntensity(const ZDREffectSlot* slot)
     float i = slot->intensity;
     switch (slot->property) {
     case kZDREffectPropertyFilter:
-        return {c.r * i + 1 - i, c.g * i + 1 - i, c.b * i + 1 - i, c.a};
+        return {c.r * i + (1 - i), c.g * i + (1 - i), c.b * i + (1 - i), c.a};
     case kZDREffectPropertyTransparent:
         return {c.r * i, c.g * i, c.b * i, c.a * i};
     default:
