@@ -3,11 +3,19 @@
 
 #include <gtk/gtk.h>
 
-int main(int, char** arguments)
+int main(int argumentCount, char** arguments)
 {
     gtk_init();
+    auto file = HBURLCreateWithFileSystemPath(argumentCount > 1 ? arguments[1] : "scene.dae");
+    HBRef<HBError> error;
+    auto scene = VORScene::sceneWithURL(file, nullptr, &error);
+    if (!scene) {
+        HBPrint("%@\n", error);
+        return 1;
+    }
     auto view = VORView::view();
-    view->setScene(VORScene::sceneWithURL(HBURLCreateWithFileSystemPath(arguments[1])));
+    view->setScene(scene);
+    view->setPlaying(scene->endTime() > 0); // a still scene needs no more frames
     view->setAutoenablesDefaultLighting(true);
     view->setAllowsCameraControl(true);
     view->setShowsStatistics(true);
