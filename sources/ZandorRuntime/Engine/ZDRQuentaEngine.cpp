@@ -132,14 +132,22 @@ void ZDREngineRenderGeometry()
 static constexpr ZDRRendererContextTransformStack kStacks[] = {
     kZDRTransformStackModel, kZDRTransformStackProjection, kZDRTransformStackView};
 
+// The planes of a light make its shadows as dark as they are, so that only the eye's are fitted.
+static bool fitsZRange(const ZDREngineContext* context, ZDRNode* pointOfView)
+{
+    return context->fitsZRange
+        && (ZDRNodeGetCamera(pointOfView) || pointOfView == context->pointOfView);
+}
+
 static bool multiplyProjection(ZDREngineContext* context, const ZDREngineSubTree& tree)
 {
     ZDRRendererContext* renderer = context->rendererContext;
     ZDRVector4 viewport = ZDRRendererContextGetViewport(renderer);
     ZDRMatrix4x4 matrix;
     if (!tree.pointOfView || !context->scene
-        || !ZDRNodeGetProjectionMatrix(tree.pointOfView, &viewport, context->fitsZRange,
-            context->scene, tree.mirrorNode, &matrix, &context->zNear, &context->zFar))
+        || !ZDRNodeGetProjectionMatrix(tree.pointOfView, &viewport,
+            fitsZRange(context, tree.pointOfView), context->scene, tree.mirrorNode, &matrix,
+            &context->zNear, &context->zFar))
         return false;
     ZDRRendererContextMultMatrix4x4(renderer, kZDRTransformStackProjection, matrix);
     if (ZDRCamera* camera = ZDRNodeGetCamera(tree.pointOfView))
@@ -164,8 +172,8 @@ bool ZDRQuentaEngineGetViewProjection(const ZDREngineContext* context, ZDRNode* 
     ZDRNode* mirror, const ZDRVector4& viewport, ZDRMatrix4x4* matrix)
 {
     ZDRMatrix4x4 projection, view = kZDRMatrix4x4Identity;
-    if (!ZDRNodeGetProjectionMatrix(eye, &viewport, context->fitsZRange, context->scene, mirror,
-            &projection, nullptr, nullptr))
+    if (!ZDRNodeGetProjectionMatrix(eye, &viewport, fitsZRange(context, eye), context->scene,
+            mirror, &projection, nullptr, nullptr))
         return false;
     ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(eye), &view);
     ZDRMatrix4x4Mult(view, projection, matrix);

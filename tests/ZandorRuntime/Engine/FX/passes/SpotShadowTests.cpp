@@ -179,16 +179,21 @@ TEST_P(SpotShadows, HaveASoftEdge)
     EXPECT_LT(renderer->at(16, 32)[0], 191);
 }
 
-// By the depths d and m of ground and cover: min(1, 100 / e^d (d - m)) of the shadow's alpha.
+// By the depths d and m of ground and cover: min(1, 100 / e^d (d - m)) of the shadow's alpha. That
+// the camera's planes are fitted to the scene makes no difference.
 TEST_P(SpotShadows, AreDarkerBetweenClosePlanes)
 {
     moveTo(lamp, {0, 0, 10});
     moveTo(cover, {0, 0, 1});
-    for (auto [zNear, zFar, shade] : {std::tuple{1, 100, 197}, {8, 11, 128}}) {
-        ZDRLightSetZNear(light, zNear);
-        ZDRLightSetZFar(light, zFar);
-        draw();
-        expectStrips({{23, 24, {shade, shade, shade, 255}}});
+    draw();
+    for (bool fitsCamera : {false, true}) {
+        ZDREngineContextSetAutoAdjustZRange(renderer->context, fitsCamera);
+        for (auto [zNear, zFar, shade] : {std::tuple{1, 100, 197}, {8, 11, 128}}) {
+            ZDRLightSetZNear(light, zNear);
+            ZDRLightSetZFar(light, zFar);
+            draw();
+            expectStrips({{23, 24, {shade, shade, shade, 255}}});
+        }
     }
 }
 
