@@ -151,9 +151,10 @@ VORRendererFrame VORRendererReserved::drawScene()
         refine(engine, context, shownTime);
 
     ZDRRendererContextFinishStats(rendererContext);
+    bool isSliding = log && log->isSliding(); // a slide that ends meanwhile needs a last frame
     if (log && ZDRFXJitteringGetUpdatesMainFrameBuffer(context))
         log->frameDidDraw(context);
-    if (log && log->isSliding())
+    if (isSliding)
         ZDREngineContextSetNextFrameTime(context, HBClockNow());
     ZDREngineContextSetForceShaderReload(context, false);
     double next = ZDREngineContextGetNextFrameTime(context);

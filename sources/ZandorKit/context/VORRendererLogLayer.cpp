@@ -193,6 +193,9 @@ static void drawGauge(HGContext* context, float framesPerSecond, double waiting)
     context->setColor(0, 0.5, 1, 1);
     fill(context, {kGauge.x, kGauge.y, kGauge.width * std::min(waiting * 60, 1.0), 2.5});
     context->restore();
+    context->setColor(0, 0, 0, 0.9);
+    context->addPath(shape);
+    context->strokePath();
 }
 
 static void drawTriangle(HGContext* context, HGPoint middle, bool pointsDown)
