@@ -84,6 +84,10 @@ void MonitorWindow::setView(const HBRef<VORView>& newView)
 void MonitorWindow::sceneDidChange()
 {
     HBRef<VORView> shown = view.get();
+    GtkRoot* root = shown ? gtk_widget_get_root(shown->widget()) : nullptr;
+    auto window = find<GtkWindow>("_mainView");
+    if (GTK_IS_WINDOW(root) && window && gtk_window_get_transient_for(window) != GTK_WINDOW(root))
+        gtk_window_set_transient_for(window, GTK_WINDOW(root));
     HBRef<VORScene> scene = shown ? shown->scene() : nullptr;
     auto core = scene ? HBCast<ZDRScene>(scene->coreObject().get()) : nullptr;
     if (nodes)
@@ -119,24 +123,15 @@ void VORMonitor::launchMonitor()
         own->window = HBCreate<MonitorWindow>();
         own->window->setView(own->view.get());
     }
-    GtkWidget* window = own->window->mainView();
-    if (!window)
-        return;
-    HBRef<VORView> view = own->view.get();
-    GtkRoot* root = view ? gtk_widget_get_root(view->widget()) : nullptr;
-    if (GTK_IS_WINDOW(root))
-        gtk_window_set_transient_for(GTK_WINDOW(window), GTK_WINDOW(root));
-    gtk_window_present(GTK_WINDOW(window));
+    if (GtkWidget* window = own->window->mainView())
+        gtk_window_present(GTK_WINDOW(window));
 }
 
 void VORMonitor::showModelInspector(int32_t index)
 {
     if (!own->window || !own->window->mainView())
         return;
-    if (index >= 0 && index <= 3)
-        gtk_drop_down_set_selected(own->window->find<GtkDropDown>("inspectors"), guint(index));
-    else
-        own->window->show(index);
+    gtk_drop_down_set_selected(own->window->find<GtkDropDown>("inspectors"), guint(index));
 }
 
 GtkWidget* VORMonitor::window() const

@@ -1,6 +1,7 @@
 #include "ZandorKit/Velkor/Tools/VOROutlineInternal.h"
 
-#include <algorithm>
+#include <set>
+#include <string_view>
 
 // The items of GTK's lists. A changed one says so, and its cells follow.
 
@@ -58,9 +59,10 @@ struct VOROutline::Impl {
 
     void addColumn(int index);
     void update(GListStore* store, const VOROutlineRow* row);
+    void openTop(guint place);
     static GListModel* open(gpointer object, gpointer data);
     Item* selectedItem() const; // null for none
-    void select(const Item* item);
+    void select(const VOROutlineRow& row);
 };
 
 // Cells
@@ -71,6 +73,7 @@ struct CellFactory {
     VOROutline::Column column;
     int index;
     VOROutlineSource* source;
+    bool* isRefreshing; // of the outline
 };
 
 } // namespace
@@ -118,16 +121,29 @@ static void wasToggled(GtkWidget* button, GtkListItem* cell)
     factory->source->setText(row, factory->index, isActive ? "1" : "0");
 }
 
+// The value may have changed meanwhile: only a text that differs from the first one is an edit.
 static void wasEdited(GtkWidget* label, GParamSpec*, GtkListItem* cell)
 {
-    if (gtk_editable_label_get_editing(GTK_EDITABLE_LABEL(label)) || !itemOf(cell))
+    std::string text = gtk_editable_get_text(GTK_EDITABLE(label));
+    if (gtk_editable_label_get_editing(GTK_EDITABLE_LABEL(label)))
+        return g_object_set_data_full(G_OBJECT(label), "first", g_strdup(text.c_str()), g_free);
+    if (!itemOf(cell))
         return;
     auto factory = static_cast<CellFactory*>(g_object_get_data(G_OBJECT(cell), "factory"));
-    std::string text = gtk_editable_get_text(GTK_EDITABLE(label));
     VOROutlineRow row = *itemOf(cell)->row;
-    if (size_t(factory->index) < row.texts.size() && row.texts[size_t(factory->index)] != text)
-        factory->source->setText(row, factory->index, text);
     showText(cell, factory);
+    if (text != static_cast<const char*>(g_object_get_data(G_OBJECT(label), "first")))
+        factory->source->setText(row, factory->index, text);
+}
+
+// In GTK 4.8 a label looks at itself again 0.1 s after it has lost the focus, gone or not.
+static void keepForAWhile(GObject* label)
+{
+    auto release = [](gpointer label) -> gboolean {
+        g_object_unref(label);
+        return G_SOURCE_REMOVE;
+    };
+    g_timeout_add(500, release, g_object_ref(label));
 }
 
 static GtkWidget* createCell(GtkListItem* cell, const CellFactory* factory)
@@ -139,7 +155,14 @@ static GtkWidget* createCell(GtkListItem* cell, const CellFactory* factory)
     }
     if (factory->column.cell == VOROutlineCell::Editable) {
         GtkWidget* label = gtk_editable_label_new("");
-        g_signal_connect(label, "notify::editing", G_CALLBACK(wasEdited), cell);
+        g_signal_connect_object(
+            label, "notify::editing", G_CALLBACK(wasEdited), cell, GConnectFlags(0));
+        GtkEventController* focus = gtk_event_controller_focus_new();
+        g_signal_connect_swapped(focus, "leave", G_CALLBACK(keepForAWhile), label);
+        gtk_widget_add_controller(label, focus);
+        GtkWidget* shown = gtk_widget_get_first_child(gtk_widget_get_first_child(label));
+        if (GTK_IS_LABEL(shown))
+            gtk_label_set_ellipsize(GTK_LABEL(shown), PANGO_ELLIPSIZE_END);
         return label;
     }
     GtkWidget* label = gtk_label_new(nullptr);
@@ -174,8 +197,16 @@ static void bindCell(GtkSignalListItemFactory*, GtkListItem* cell, CellFactory* 
     g_signal_connect(itemOf(cell), "changed", G_CALLBACK(itemChanged), cell);
 }
 
-static void unbindCell(GtkSignalListItemFactory*, GtkListItem* cell, CellFactory*)
+static void unbindCell(GtkSignalListItemFactory*, GtkListItem* cell, CellFactory* factory)
 {
+    GtkWidget* widget = innerOf(cell);
+    if (GTK_IS_EDITABLE_LABEL(widget)
+        && gtk_editable_label_get_editing(GTK_EDITABLE_LABEL(widget))) {
+        // What was typed is for this row, not for the next one. GTK is busy with the rows.
+        bool wasRefreshing = std::exchange(*factory->isRefreshing, true);
+        gtk_editable_label_stop_editing(GTK_EDITABLE_LABEL(widget), true);
+        *factory->isRefreshing = wasRefreshing;
+    }
     g_signal_handlers_disconnect_by_func(
         itemOf(cell), reinterpret_cast<gpointer>(itemChanged), cell);
     g_object_set_data(G_OBJECT(cell), "item", nullptr);
@@ -184,7 +215,7 @@ static void unbindCell(GtkSignalListItemFactory*, GtkListItem* cell, CellFactory
 void VOROutline::Impl::addColumn(int index)
 {
     const Column& column = columns[size_t(index)];
-    auto own = new CellFactory{column, index, source};
+    auto own = new CellFactory{column, index, source, &isRefreshing};
     GtkListItemFactory* factory = gtk_signal_list_item_factory_new();
     g_signal_connect(factory, "setup", G_CALLBACK(setUpCell), own);
     g_signal_connect(factory, "bind", G_CALLBACK(bindCell), own);
@@ -233,16 +264,40 @@ Item* VOROutline::Impl::selectedItem() const
     return item;
 }
 
-void VOROutline::Impl::select(const Item* item)
+void VOROutline::Impl::select(const VOROutlineRow& row)
 {
     guint count = g_list_model_get_n_items(G_LIST_MODEL(tree));
     for (guint i = 0; i < count; i++) {
-        auto row = GTK_TREE_LIST_ROW(g_list_model_get_item(G_LIST_MODEL(tree), i));
-        gpointer other = gtk_tree_list_row_get_item(row);
-        g_object_unref(row);
-        g_object_unref(other);
-        if (other == item)
+        auto shown = GTK_TREE_LIST_ROW(g_list_model_get_item(G_LIST_MODEL(tree), i));
+        auto item = static_cast<Item*>(gtk_tree_list_row_get_item(shown));
+        bool isFound = item->row->standsFor(row);
+        g_object_unref(item);
+        g_object_unref(shown);
+        if (isFound)
             return gtk_single_selection_set_selected(selection, i);
+    }
+}
+
+static bool isAt(GListStore* store, guint place, const VOROutlineRow& row)
+{
+    const Item* item = itemAt(store, place);
+    return item && item->row->standsFor(row);
+}
+
+static void removeOthers(GListStore* store, const std::vector<VOROutlineRow>& rows)
+{
+    guint first = 0, count = g_list_model_get_n_items(G_LIST_MODEL(store));
+    while (first < rows.size() && isAt(store, first, rows[first]))
+        first++;
+    if (first == count)
+        return;
+    std::set<std::pair<const HBObject*, std::string_view>> kept;
+    for (const VOROutlineRow& row : rows)
+        kept.emplace(row.object.get(), row.key);
+    for (guint i = count; i-- > first;) {
+        const VOROutlineRow& row = *itemAt(store, i)->row;
+        if (!kept.contains({row.object.get(), row.key}))
+            g_list_store_remove(store, i);
     }
 }
 
@@ -250,37 +305,40 @@ void VOROutline::Impl::select(const Item* item)
 void VOROutline::Impl::update(GListStore* store, const VOROutlineRow* row)
 {
     std::vector<VOROutlineRow> rows = source->rowsBelow(row);
+    removeOthers(store, rows);
     guint place = 0;
     for (VOROutlineRow& next : rows) {
-        guint found = place;
-        Item* item = itemAt(store, found);
-        while (item && !item->row->standsFor(next))
-            item = itemAt(store, ++found);
-        bool hasTurned = item && item->row->isExpandable != next.isExpandable;
-        if (!item || hasTurned) {
-            // GTK asks only new items whether they can be opened.
-            bool wasSelected = hasTurned && selectedItem() == item;
-            if (hasTurned)
-                g_list_store_remove(store, found);
-            Item* made = createItem(std::move(next));
-            g_list_store_insert(store, place, made);
-            g_object_unref(made);
-            if (wasSelected)
-                select(made);
-        } else {
-            for (; found > place; found--)
-                g_list_store_remove(store, place);
+        if (!isAt(store, place, next) && isAt(store, place + 1, next))
+            g_list_store_remove(store, place); // it has moved, and comes again below
+        Item* item = isAt(store, place, next) ? itemAt(store, place) : nullptr;
+        if (item && item->row->isExpandable == next.isExpandable) {
             bool hasChanged = item->row->texts != next.texts;
             *item->row = std::move(next);
             if (hasChanged)
                 g_signal_emit_by_name(item, "changed");
             if (item->below)
                 update(item->below, item->row);
+        } else {
+            if (item) // GTK asks only new ones whether they can be opened
+                g_list_store_remove(store, place);
+            bool opens = next.isOpenAtFirst && next.isExpandable;
+            Item* made = createItem(std::move(next));
+            g_list_store_insert(store, place, made);
+            g_object_unref(made);
+            if (opens)
+                openTop(place);
         }
         place++;
     }
     while (g_list_model_get_n_items(G_LIST_MODEL(store)) > place)
         g_list_store_remove(store, place);
+}
+
+void VOROutline::Impl::openTop(guint place)
+{
+    GtkTreeListRow* row = gtk_tree_list_model_get_child_row(tree, place);
+    gtk_tree_list_row_set_expanded(row, true);
+    g_object_unref(row);
 }
 
 VOROutline::VOROutline(GtkColumnView* view, std::vector<Column> columns, VOROutlineSource* source)
@@ -295,8 +353,11 @@ VOROutline::VOROutline(GtkColumnView* view, std::vector<Column> columns, VOROutl
     impl->selection = gtk_single_selection_new(G_LIST_MODEL(g_object_ref(impl->tree)));
     gtk_single_selection_set_autoselect(impl->selection, false);
     gtk_single_selection_set_can_unselect(impl->selection, true);
-    g_signal_connect_swapped(impl->selection, "notify::selected-item",
-        G_CALLBACK(+[](Impl* impl) { impl->source->selectionDidChange(); }), impl.get());
+    g_signal_connect_swapped(impl->selection, "notify::selected-item", G_CALLBACK(+[](Impl* impl) {
+        if (!impl->isRefreshing)
+            impl->source->selectionDidChange();
+    }),
+        impl.get());
     gtk_column_view_set_model(view, GTK_SELECTION_MODEL(impl->selection));
     for (size_t i = 0; i < impl->columns.size(); i++)
         impl->addColumn(int(i));
@@ -314,24 +375,24 @@ VOROutline::~VOROutline()
     g_object_unref(impl->view);
 }
 
+// A selected row whose item is a new one stays selected, and nobody hears of it.
 void VOROutline::refresh()
 {
     if (std::exchange(impl->isRefreshing, true))
         return;
+    const VOROutlineRow* row = selected();
+    bool wasSelected = row;
+    VOROutlineRow last = row ? *row : VOROutlineRow{};
     impl->update(impl->top, nullptr);
+    if (wasSelected && !selected())
+        impl->select(last);
     impl->isRefreshing = false;
+    if (wasSelected && !selected())
+        impl->source->selectionDidChange();
 }
 
 const VOROutlineRow* VOROutline::selected() const
 {
     const Item* item = impl->selectedItem();
     return item ? item->row : nullptr;
-}
-
-void VOROutline::open(int row)
-{
-    if (GtkTreeListRow* found = gtk_tree_list_model_get_row(impl->tree, guint(row))) {
-        gtk_tree_list_row_set_expanded(found, true);
-        g_object_unref(found);
-    }
 }

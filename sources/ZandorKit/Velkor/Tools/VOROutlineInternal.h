@@ -12,7 +12,8 @@ struct VOROutlineRow {
     std::string key;
     std::vector<std::string> texts; // a cell each; of a check box "1" or "0"
     bool isExpandable = false;
-    HBRef<HBObject> info; // what the source wants to know of it again
+    HBRef<HBObject> info;       // what the source wants to know of it again
+    bool isOpenAtFirst = false; // only for the first rows
 
     bool standsFor(const VOROutlineRow& other) const
     {
@@ -49,7 +50,6 @@ public:
 
     void refresh();
     const VOROutlineRow* selected() const;
-    void open(int row); // counted from the top, with what is open above it
 
 private:
     struct Impl;

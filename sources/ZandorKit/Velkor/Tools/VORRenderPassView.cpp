@@ -99,13 +99,17 @@ HBRef<ZDRFXRenderPass> VORRenderPassView::currentPass() const
 void VORRenderPassView::updateTargets()
 {
     std::vector<std::string> titles;
-    HBRef<ZDRFXRenderPass> pass = currentPass();
-    if (auto framebuffer = pass ? ZDRFXRenderPassGetFramebuffer(pass) : nullptr) {
-        for (size_t i = 0; i < ZDRFramebufferGetTextures(framebuffer).size(); i++)
-            titles.push_back(HBFormat("output #%d", i));
-    } else if (pass) {
-        titles = {"<hf-output>", "<hf-depth>"};
-    }
+    auto list = [&](ZDREngineContext*) {
+        HBRef<ZDRFXRenderPass> pass = currentPass();
+        if (auto framebuffer = pass ? ZDRFXRenderPassGetFramebuffer(pass) : nullptr) {
+            for (size_t i = 0; i < ZDRFramebufferGetTextures(framebuffer).size(); i++)
+                titles.push_back(HBFormat("output #%d", i));
+        } else if (pass) {
+            titles = {"<hf-output>", "<hf-depth>"};
+        }
+    };
+    if (auto shown = view.get())
+        VORViewUseEngine(shown, list);
     VORSetChoices(find<GtkDropDown>("_target"), titles);
 }
 

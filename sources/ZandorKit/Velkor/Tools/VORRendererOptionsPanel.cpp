@@ -100,8 +100,7 @@ void VORRendererOptionsPanel::setOption(const char* id, HBString* option, bool c
     if (!shown)
         return;
     VORViewUseEngine(shown, [&](ZDREngineContext* context) {
-        ZDREngineContextSetRenderingOptionForKey(
-            context, option, HBNumberCreate(int32_t(isOn(id))).get());
+        ZDREngineContextSetRenderingOptionForKey(context, option, HBBooleanFor(isOn(id)));
         if (changesPasses)
             ZDRFXInvalidatePasses(context);
     });
@@ -153,7 +152,9 @@ void VORRendererOptionsPanel::setAntialiasingLevel()
 void VORRendererOptionsPanel::updateCameras()
 {
     HBRef<VORView> shown = view.get();
-    auto scene = shown ? shown->scene() : nullptr;
+    if (!shown)
+        return close();
+    auto scene = shown->scene();
     cameras.clear();
     if (scene) {
         for (const auto& node : scene->rootNode()->childNodesPassingTest(

@@ -41,10 +41,8 @@ void VORSceneGraphView::setRootNode(const HBRef<ZDRNode>& node)
     if (rootNode == node)
         return;
     rootNode = node;
-    if (!outline)
-        return;
-    outline->refresh();
-    outline->open(0);
+    if (outline)
+        outline->refresh();
 }
 
 HBRef<ZDRNode> VORSceneGraphView::selectedNode() const
@@ -117,8 +115,11 @@ std::vector<VOROutlineRow> VORSceneGraphView::rowsBelow(const VOROutlineRow* row
     if (!rootNode)
         return {};
     ZDREntityLockScene lock(rootNode);
-    if (!row)
-        return {makeRow(rootNode)};
+    if (!row) {
+        VOROutlineRow root = makeRow(rootNode);
+        root.isOpenAtFirst = true;
+        return {root};
+    }
     auto node = static_cast<ZDRNode*>(row->object.get());
     std::vector<VOROutlineRow> rows;
     ZDRNodeApplyChildren(node, [&](ZDRNode* child) { rows.push_back(makeRow(child)); });

@@ -12,7 +12,6 @@
 #include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstring>
 
 constinit HBClass kVORTypeInspectorClass{
@@ -186,10 +185,8 @@ void VORTypeInspector::setInstance(const HBRef<HBObject>& object)
     if (inspected == object)
         return;
     inspected = object;
-    if (!outline)
-        return;
-    outline->refresh();
-    outline->open(0);
+    if (outline)
+        outline->refresh();
 }
 
 std::vector<VOROutlineRow> VORTypeInspector::rowsBelow(const VOROutlineRow* row)
@@ -204,7 +201,7 @@ std::vector<VOROutlineRow> VORTypeInspector::rowsBelow(const VOROutlineRow* row)
         root->address = inspected.get();
         root->semantic = kZDRTypeSemanticObject;
         return {{inspected, "selection", {"selection", textOf(inspected, root)},
-            hasMembers(inspected), root}};
+            hasMembers(inspected), root, true}};
     }
     auto above = static_cast<const Variable*>(row->info.get());
     auto members = above->target ? ZDRCopyInstanceVariables(above->target) : nullptr;
@@ -229,9 +226,7 @@ static bool readNumbers(std::string_view text, double* numbers, int count)
         size_t end = std::min(text.find_first_of(kSeparators, at), text.size());
         if (found == count)
             return false;
-        float number = 0;
-        std::from_chars(text.data() + at, text.data() + end, number);
-        numbers[found++] = number;
+        numbers[found++] = float(HBStringCreate(text.substr(at, end - at))->doubleValue());
         at = end;
     }
     return found == count;
@@ -269,9 +264,7 @@ static Bytes bytesOf(const std::string& text, ZDRBaseType type)
         }
         return bytes;
     }
-    double number = 0;
-    std::from_chars(text.data(), text.data() + text.size(), number);
-    number = std::clamp(number, -1e300, 1e300);
+    double number = HBStringCreate(text)->doubleValue();
     auto integer = int32_t(std::clamp(number, double(INT32_MIN), double(INT32_MAX)));
     switch (type) {
     case kZDRBaseTypeFloat:

@@ -1,5 +1,6 @@
 #include "../ViewWindow.h"
 
+#include "Host/Base/GermanLocale.h"
 #include "TemporaryFolder.h"
 #include "ZandorKit/Velkor/Tools/VORRendererOptionsPanelInternal.h"
 #include "ZandorKit/Velkor/Tools/VORSceneGraphViewInternal.h"
@@ -9,10 +10,10 @@
 
 #include <algorithm>
 #include <atomic>
-#include <clocale>
 #include <cstring>
 #include <epoxy/gl.h>
 #include <filesystem>
+#include <optional>
 #include <thread>
 
 namespace {
@@ -30,18 +31,28 @@ GtkWidget* findWidget(GtkWidget* widget, const std::string& name)
     return found;
 }
 
-// The first check button in the row with that text.
-GtkCheckButton* findCheckBeside(GtkWidget* widget, const std::string& text, bool* isBehind)
+// The first widget of that type in the row with that text.
+GtkWidget* findBeside(GtkWidget* widget, const std::string& text, GType type, bool* isBehind)
 {
     if (GTK_IS_LABEL(widget)
-        && std::string(gtk_label_get_text(GTK_LABEL(widget))).ends_with(" " + text))
+        && (" " + std::string(gtk_label_get_text(GTK_LABEL(widget)))).ends_with(" " + text))
         *isBehind = true;
-    if (*isBehind && GTK_IS_CHECK_BUTTON(widget))
-        return GTK_CHECK_BUTTON(widget);
-    GtkCheckButton* found = nullptr;
+    if (*isBehind && G_TYPE_CHECK_INSTANCE_TYPE(widget, type))
+        return widget;
+    GtkWidget* found = nullptr;
     for (GtkWidget* child = gtk_widget_get_first_child(widget); child && !found;
          child = gtk_widget_get_next_sibling(child))
-        found = findCheckBeside(child, text, isBehind);
+        found = findBeside(child, text, type, isBehind);
+    return found;
+}
+
+GtkWidget* waitForBeside(GtkWidget* widget, const std::string& text, GType type)
+{
+    GtkWidget* found = nullptr;
+    EXPECT_TRUE(waitUntil([&] {
+        bool isBehind = false;
+        return (found = findBeside(widget, text, type, &isBehind));
+    })) << text;
     return found;
 }
 
@@ -121,7 +132,7 @@ TEST(VORTypeInspector, ChangesWhatTheProgramSees)
         std::function<double()> getter;
         double value;
     } kRows[] = {
-        {{"alpha"}, "1.000000", "0.5", "0.500000", [&] { return node->opacity(); }, 0.5},
+        {{"alpha"}, "1.000000", " +0.5", "0.500000", [&] { return node->opacity(); }, 0.5},
         {{"hidden"}, "false", "1", "true", [&] { return double(node->isHidden()); }, 1},
         {{"attributes", "kCameraKey", "yfov"}, "0.000000", "30", "30.000000",
             [&] { return node->camera()->yFov(); }, 30},
@@ -136,8 +147,10 @@ TEST(VORTypeInspector, ChangesWhatTheProgramSees)
         {{"transforms", "scale"}, "[1.000000, 1.000000, 1.000000]", "1 2",
             "[1.000000, 1.000000, 1.000000]", [&] { return node->scale().x; }, 1},
     };
-    for (const char* locale : {"C", "de_DE.UTF-8"}) {
-        std::setlocale(LC_NUMERIC, locale);
+    std::optional<GermanLocale> locale;
+    for (bool isGerman : {false, true}) {
+        if (isGerman)
+            locale.emplace();
         for (const auto& row : kRows) {
             std::vector<std::string> path = row.path;
             path.insert(path.begin(), "selection");
@@ -153,7 +166,7 @@ TEST(VORTypeInspector, ChangesWhatTheProgramSees)
                                                          : row.before);
         }
     }
-    std::setlocale(LC_NUMERIC, "C");
+    locale.reset();
 
     node->setRotation({0, 0, 1, 1});
     VORTransaction::flush();
@@ -174,12 +187,8 @@ TEST(VORMonitor, HidesAddsAndRemovesNodes)
     monitor->launchMonitor();
     EXPECT_TRUE(waitUntil([&] { return shownSquares(window.picture()) == "01234"; }));
 
-    bool isBehind = false;
-    GtkCheckButton* check = nullptr;
-    EXPECT_TRUE(waitUntil([&] {
-        isBehind = false;
-        return (check = findCheckBeside(monitor->window(), "square 1", &isBehind));
-    }));
+    auto check =
+        GTK_CHECK_BUTTON(waitForBeside(monitor->window(), "square 1", GTK_TYPE_CHECK_BUTTON));
     gtk_check_button_set_active(check, false);
     EXPECT_TRUE(waitUntil([&] { return shownSquares(window.picture()) == "0.234"; }));
     auto square = scene->rootNode()->childNodeWithName("square 1"_hb);
@@ -203,6 +212,58 @@ TEST(VORMonitor, HidesAddsAndRemovesNodes)
 
     view->setScene(makeHalf());
     EXPECT_TRUE(waitUntil([&] { return count() == 3; }));
+}
+
+TEST(VORMonitor, WritesOnlyWhatIsTyped)
+{
+    auto view = VORView::view();
+    auto scene = makeRow();
+    view->setScene(scene);
+    auto monitor = VORMonitor::monitor();
+    monitor->setVORView(view);
+    monitor->launchMonitor(); // before anything has been flushed
+    ViewWindow window(view, 100, 40);
+    GtkWidget* list = findWidget(monitor->window(), "_outlineView");
+    GtkSelectionModel* rows = gtk_column_view_get_model(GTK_COLUMN_VIEW(list));
+    EXPECT_TRUE(waitUntil([&] { return g_list_model_get_n_items(G_LIST_MODEL(rows)) == 7; }));
+    gtk_selection_model_select_item(rows, 1, true);
+    auto node = scene->rootNode()->childNodeWithName("square 0"_hb);
+    auto label =
+        GTK_EDITABLE_LABEL(waitForBeside(monitor->window(), "alpha", GTK_TYPE_EDITABLE_LABEL));
+
+    // The program changes the value meanwhile.
+    for (bool commits : {false, true}) {
+        gtk_editable_label_start_editing(label);
+        node->setOpacity(commits ? 0.25 : 0.75);
+        VORTransaction::flush();
+        runLoopFor(0.6);
+        gtk_editable_label_stop_editing(label, commits);
+        EXPECT_EQ(node->opacity(), commits ? 0.25 : 0.75);
+    }
+    // Another node is selected before the text has been confirmed.
+    gtk_editable_label_start_editing(label);
+    gtk_editable_set_text(GTK_EDITABLE(label), "0.5");
+    gtk_selection_model_select_item(rows, 2, true);
+    runLoopFor(0.6);
+    EXPECT_EQ(node->opacity(), 0.5);
+    EXPECT_EQ(scene->rootNode()->childNodeWithName("square 1"_hb)->opacity(), 1);
+
+    // The selected leaf gets a child, and moves to the end.
+    auto selected = scene->rootNode()->childNodeWithName("square 1"_hb);
+    selected->addChildNode(VORNode::node());
+    selected->removeFromParentNode();
+    scene->rootNode()->addChildNode(selected);
+    VORTransaction::flush();
+    EXPECT_TRUE(waitUntil([&] { return gtk_selection_model_is_selected(rows, 6); }));
+
+    GtkWidget* container = findWidget(monitor->window(), "_modelViewContainer");
+    gtk_editable_label_start_editing(
+        GTK_EDITABLE_LABEL(waitForBeside(monitor->window(), "alpha", GTK_TYPE_EDITABLE_LABEL)));
+    monitor->showModelInspector(-1);
+    EXPECT_FALSE(gtk_widget_get_first_child(container));
+    runLoopFor(0.2); // GTK looks at what has lost the focus
+    monitor->showModelInspector(0);
+    EXPECT_TRUE(gtk_widget_get_first_child(container));
 }
 
 // Frames, edits of another thread and all inspectors at a time.
@@ -276,6 +337,21 @@ TEST(VORRendererOptionsPanel, OpensWithAClickOnTheStatistics)
     EXPECT_EQ(g_list_model_get_n_items(gtk_window_get_toplevels()), windows + 1);
     panel->close();
     EXPECT_NE(VORRendererOptionsPanel::rendererOptionsPanelForView(view), panel);
+}
+
+TEST(VORRendererOptionsPanel, ClosesWithItsView)
+{
+    startToolkit();
+    GtkWidget* window = gtk_window_new();
+    auto view = VORView::view();
+    gtk_window_set_child(GTK_WINDOW(window), view->widget());
+    VORRendererOptionsPanel::rendererOptionsPanelForView(view)->open();
+    auto count = [] { return g_list_model_get_n_items(gtk_window_get_toplevels()); };
+    guint before = count();
+    gtk_window_set_child(GTK_WINDOW(window), nullptr);
+    view = nullptr;
+    EXPECT_TRUE(waitUntil([&] { return count() == before - 1; }));
+    gtk_window_destroy(GTK_WINDOW(window));
 }
 
 TEST(VORRendererOptionsPanel, DrawsAFrameStepByStep)
