@@ -14,6 +14,7 @@
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRPointOfView.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
@@ -181,6 +182,18 @@ static void addMissingMaterials(const HBRef<VORScene>& shown)
     });
 }
 
+// Neither would a browser know from where the engine looks at a scene without a camera.
+static void addMissingCamera(const HBRef<VORScene>& shown)
+{
+    auto scene = HBCast<ZDRScene>(shown->coreObject());
+    ZDREntityLockScene lock(scene);
+    ZDRNode* root = ZDRSceneGetRootNode(scene);
+    auto eye = ZDRGetFirstNodeWithCameraAttribute(root) ? nullptr
+                                                        : ZDRCreateDefaultCameraNode(scene, false);
+    if (eye)
+        ZDRNodeAddChildNode(root, eye);
+}
+
 // All files are made from the scene as it comes back from its archive, with normals everywhere:
 // without them the engine lights faces by what browsers don't have.
 static HBRef<VORScene> archive(
@@ -197,6 +210,7 @@ static HBRef<VORScene> archive(
     if (!copy)
         return nullptr;
     addMissingMaterials(copy);
+    addMissingCamera(copy);
     if (!copy->writeToURL(url, options))
         return nullptr;
     *error = nullptr;

@@ -57,8 +57,13 @@ TEST(VORWebGLExportOperation, MakesBrowsersShowTheSame)
 {
     TemporaryFolder folder;
     auto scene = makeTable(folder);
-    auto picture = drawHere(folder, scene, "here.png");
-    EXPECT_LT(drawBundle(folder, scene, "table"_hb).differenceFrom(picture), 0.005);
+    for (auto way : {"with its camera", "without any"}) {
+        auto picture = drawHere(folder, scene, "here.png");
+        EXPECT_LT(drawBundle(folder, scene, "table"_hb).differenceFrom(picture), 0.005) << way;
+        for (VORNode* eye : scene->rootNode()->childNodesWithAttribute(VORCamera::kClass, false))
+            eye->removeFromParentNode();
+        VORTransaction::flush();
+    }
 }
 
 TEST(VORWebGLExportOperation, HasAProgramForEachMaterialAndAllThatItNeeds)
