@@ -41,17 +41,17 @@ HBRef<VORJSBGlobalContext> VORJSBGlobalContext::contextWithJSGlobalContext(::JSC
     return (known ? *known : VORJSBRealm::create(engine, false)).contextObject();
 }
 
-static void printException(const HBRef<VORJSBValue>& exception)
+void VORJSBPrintException(const HBRef<VORJSBValue>& exception)
 {
     auto place = exception->context()->exceptionPlace();
-    HBConsoleLine(HBFormat("JS Exception %@%s", exception->stringValue(),
-        place ? HBFormat(" (%@)", place) : std::string()));
+    HBConsoleLine(
+        HBFormat("JS Exception %@%s", exception, place ? HBFormat(" (%@)", place) : std::string()));
 }
 
 VORJSBGlobalContext::VORJSBGlobalContext(VORJSBRealm* realm)
     : engine(realm->engine)
     , realm(realm)
-    , defaultHandler(printException)
+    , defaultHandler(VORJSBPrintException)
 {
     ::JSContext* cx = engine->context;
     JS::RootedValue anchor(cx, JS::ObjectValue(*realm->anchor));

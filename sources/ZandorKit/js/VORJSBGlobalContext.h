@@ -47,7 +47,8 @@ struct VORJSBGlobalContext : HBObject {
     // Errors of scripts
     //
     // They go to the handler in force, or else to the default one, which prints them with their
-    // line. While a script calls one of our functions, errors go to that script instead.
+    // line. While a script calls one of our functions, errors go to that script instead. What fails
+    // in a handler is only printed.
     VORJSBExceptionHandler exceptionHandler() const;
     void setExceptionHandler(VORJSBExceptionHandler handler);
     VORJSBExceptionHandler defaultExceptionHandler() const;

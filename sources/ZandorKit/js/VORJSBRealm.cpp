@@ -106,15 +106,23 @@ void VORJSBRealm::report(JS::HandleValue exception, JS::HandleObject stack)
         JS::RootedValue frames(cx, JS::ObjectOrNullValue(stack));
         throw VORJSBException(value, stack ? wrap(frames) : nullptr);
     }
-    auto handler = errorRoute.handler;
-    const VORJSBExceptionHandler called =
-        handler ? *handler : value->context()->defaultExceptionHandler();
+    VORJSBExceptionHandler called = value->context()->defaultExceptionHandler();
+    if (errorRoute.isHandling)
+        called = VORJSBPrintException;
+    else if (errorRoute.handler)
+        called = *errorRoute.handler;
     if (!called)
         return;
-    struct Place {
-        HBRef<HBString>& current;
-        HBRef<HBString> outer;
-        ~Place() { current = std::move(outer); }
-    } place{exceptionPlace, std::exchange(exceptionPlace, copyPlace(cx, exception, stack))};
+    struct Handling {
+        VORJSBRealm& realm;
+        HBRef<HBString> outerPlace;
+        bool wasHandling;
+        ~Handling()
+        {
+            realm.exceptionPlace = std::move(outerPlace);
+            realm.errorRoute.isHandling = wasHandling;
+        }
+    } handling{*this, std::exchange(exceptionPlace, copyPlace(cx, exception, stack)),
+        std::exchange(errorRoute.isHandling, true)};
     called(value);
 }

@@ -13,7 +13,9 @@ struct VORMember;
 struct VORJSBErrorRoute {
     std::shared_ptr<const VORJSBExceptionHandler> handler; // null: the default one
     bool leadsToScript = false;                            // that has called native code
+    bool isHandling = false; // the handler runs, and its own errors are only printed
 };
+void VORJSBPrintException(const HBRef<VORJSBValue>& exception);
 
 // A row of a class, or a property that the application exposes, as the functions behind a prototype
 // find it.

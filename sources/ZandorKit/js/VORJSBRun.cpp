@@ -40,7 +40,7 @@ VORJSBEntry::VORJSBEntry(const VORJSBValue* value)
 
 VORJSBException::VORJSBException(const HBRef<VORJSBValue>& value, const HBRef<VORJSBValue>& stack)
     : HBException(
-        "script error"_hb, value ? value->stringValue() : HBRef("the script was ended"_hb))
+        "script error"_hb, value ? HBCopyDescription(value) : HBRef("the script was ended"_hb))
     , value(value)
     , stack(stack)
 {

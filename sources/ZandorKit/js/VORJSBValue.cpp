@@ -16,10 +16,16 @@
 #include <map>
 #include <typeindex>
 
+// Its own toString may fail. That is no error here, since this describes errors, too.
 static HBRef<HBString> copyDescription(const HBObject* value)
 {
-    auto text = static_cast<const VORJSBValue*>(value)->description();
-    return text ? text : HBRef("<VORJSBValue>"_hb); // its own toString may fail
+    VORJSBEntry entry(static_cast<const VORJSBValue*>(value));
+    auto text = entry ? VORJSBCopyString(entry.cx, entry.value()) : nullptr;
+    if (text)
+        return text;
+    if (entry)
+        JS_ClearPendingException(entry.cx);
+    return "<VORJSBValue>"_hb;
 }
 
 constinit HBClass kVORJSBValueClass{.name = "VORJSBValue", .copyDescription = copyDescription};
@@ -284,7 +290,7 @@ HBRef<HBBox> VORJSBValue::structValueOfType(const std::type_info& type) const
     auto box = VORJSBDecodeStruct(this, type);
     if (!box) {
         owner->throwException(
-            "Unable to decode value %@ into a struct of type: %s", stringValue(), type.name());
+            "Unable to decode value %@ into a struct of type: %s", this, type.name());
     }
     return box;
 }
@@ -394,7 +400,7 @@ HBRef<VORJSBValue> VORJSBValue::callMethod(
 {
     if (auto function = HBCast<VORJSBFunctionValue>(valueForKey(name)))
         return function->callWithThis(this, arguments);
-    owner->throwException("%@ has no method named %@", stringValue(), name);
+    owner->throwException("%@ has no method named %@", this, name);
     return nullptr;
 }
 

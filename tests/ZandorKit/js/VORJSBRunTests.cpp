@@ -113,6 +113,35 @@ TEST(VORJSBRun, PrintsErrorsThatNobodyHandles)
             "JS Exception Error: no way", "JS Exception Error: b.js is no text in UTF-8"}));
 }
 
+// Their toString is what describes them.
+TEST(VORJSBRun, ReportsErrorsThatCannotBeDescribed)
+{
+    LogLines log;
+    auto context = VORJSBGlobalContext::context();
+    context->evaluateScript("throw {toString() { throw this }}"_hb);
+    EXPECT_EQ(log.take(), std::vector<std::string>{"JS Exception <VORJSBValue> (line 1)"});
+    int count = 0;
+    context->evaluateScript(
+        "throw {toString() { throw this }}"_hb, nullptr, [&](const HBRef<VORJSBValue>& exception) {
+            count++;
+            EXPECT_EQ(exception->stringValue(), nullptr);
+        });
+    EXPECT_EQ(count, 1);
+    EXPECT_EQ(log.take().size(), 1u);
+}
+
+TEST(VORJSBRun, EndsRecursionThroughNativeCode)
+{
+    ScriptContext scripts(false);
+    auto native = scripts.context->valueWithBlock([](auto&, auto& arguments) {
+        return HBCast<VORJSBFunctionValue>(arguments.at(0))->callWithThis(nullptr);
+    });
+    scripts.context->globalValue()->setValue(native, "native"_hb);
+    EXPECT_EQ(scripts.run("const endless = () => native(endless); endless()"),
+        "InternalError: too much recursion at test.js:1");
+    EXPECT_EQ(scripts.run("1 + 1"), "2");
+}
+
 // Calls between scripts and the application
 
 TEST(VORJSBRun, CallsBothWays)
