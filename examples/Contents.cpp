@@ -1,13 +1,14 @@
 // What is in a scene file, whoever wrote it? In metres, with Y up.
 #include "ZandorKit/Vorlane.h"
 
-int main(int, char** arguments)
+int main(int argumentCount, char** arguments)
 {
+    auto file = HBURLCreateWithFileSystemPath(argumentCount > 1 ? arguments[1] : "scene.dae");
     auto options = HBDictionaryCreate({
         {VORSceneSourceConvertToYUpIfNeeded, kHBTrue},
         {VORSceneSourceConvertToUnit, HBNumberCreate(1.0f)},
     });
-    auto source = VORSceneSource::sceneSourceWithURL(HBURLCreateWithFileSystemPath(arguments[1]));
+    auto source = VORSceneSource::sceneSourceWithURL(file);
     HBRef<HBError> error;
     auto scene = source->sceneWithOptions(options, &error);
     if (!scene) {
