@@ -104,10 +104,8 @@ static void showText(GtkListItem* cell, const CellFactory* factory)
     } else if (GTK_IS_EDITABLE_LABEL(widget)) {
         if (!gtk_editable_label_get_editing(GTK_EDITABLE_LABEL(widget)))
             gtk_editable_set_text(GTK_EDITABLE(widget), text);
-        gtk_widget_set_tooltip_text(widget, text);
     } else {
         gtk_label_set_text(GTK_LABEL(widget), text);
-        gtk_widget_set_tooltip_text(widget, text);
     }
 }
 
@@ -175,10 +173,23 @@ static GtkWidget* createCell(GtkListItem* cell, const CellFactory* factory)
     return expander;
 }
 
+// Only when the pointer rests there: GTK asks the display several times for each new tooltip.
+static gboolean showWhole(GtkWidget* widget, int, int, gboolean, GtkTooltip* tooltip, void*)
+{
+    gtk_tooltip_set_text(tooltip,
+        GTK_IS_LABEL(widget) ? gtk_label_get_text(GTK_LABEL(widget))
+                             : gtk_editable_get_text(GTK_EDITABLE(widget)));
+    return true;
+}
+
 static void setUpCell(GtkSignalListItemFactory*, GtkListItem* cell, CellFactory* factory)
 {
     g_object_set_data(G_OBJECT(cell), "factory", factory);
     gtk_list_item_set_child(cell, createCell(cell, factory));
+    if (factory->column.cell == VOROutlineCell::Check)
+        return;
+    gtk_widget_set_has_tooltip(innerOf(cell), true);
+    g_signal_connect(innerOf(cell), "query-tooltip", G_CALLBACK(showWhole), nullptr);
 }
 
 static void itemChanged(Item*, GtkListItem* cell)
