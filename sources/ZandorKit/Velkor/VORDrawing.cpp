@@ -195,6 +195,10 @@ void VORDrawing::run()
 {
     std::unique_lock lock(mutex);
     while (!ends) {
+        if (waitingUsers) {
+            wake.wait(lock);
+            continue;
+        }
         Clock now = HBClockNow();
         auto step = now >= nextFrameTime()
             ? (isVisible ? &VORDrawing::drawFrame : &VORDrawing::evaluate)
@@ -314,7 +318,14 @@ VORPicture VORDrawing::copyPicture()
 
 void VORDrawing::useEngine(const std::function<void(ZDREngineContext*)>& use)
 {
+    auto wait = [this](int32_t change) {
+        std::lock_guard lock(mutex);
+        waitingUsers += change;
+        wake.notify_all();
+    };
+    wait(1);
     Locks locks(*this);
+    wait(-1);
     std::lock_guard lock(*own.renderer);
     auto engine = locks.gl ? own.renderer->engineContext() : nullptr;
     if (engine)

@@ -90,6 +90,7 @@ private:
     bool isOver = false;
     bool isVisible = false;
     bool isWanted = false;       // a frame has been asked for
+    int32_t waitingUsers = 0;    // of the engine; the next frame or pass comes after them
     bool follows = false;        // there is a frame for each refresh of the display
     bool hasTicked = false;      // and now is one
     Clock resumeTime = INFINITY; // it follows again by itself
