@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstring>
+#include <dlfcn.h>
 #include <unistd.h>
 
 static constexpr unsigned kSecondsForATest = 300;
@@ -64,6 +65,14 @@ class TestWatch : public testing::EmptyTestEventListener {
 };
 
 } // namespace
+
+#ifdef __SANITIZE_ADDRESS__
+// GTK unloads drivers that it has tried. What they keep would have no owner then, and be a leak.
+int dlclose(void*) noexcept
+{
+    return 0;
+}
+#endif
 
 int main(int argumentCount, char** arguments)
 {
