@@ -7,7 +7,7 @@
 #include <js/Conversions.h>
 #include <js/friend/ErrorMessages.h>
 
-#include <algorithm>
+#include <unordered_set>
 
 static constexpr std::string_view kLength = "length";
 
@@ -68,6 +68,33 @@ bool VORJSBCollectionGet(JSContext* cx, JS::HandleObject collection, JS::HandleI
     });
 }
 
+// A ring could neither be described nor released.
+static bool isInside(const HBObject* collection, HBObject* object)
+{
+    if (!HBCast<HBArray>(object) && !HBCast<HBDictionary>(object))
+        return false;
+    std::vector<HBObject*> left{object};
+    std::unordered_set<HBObject*> seen{object};
+    auto add = [&](HBObject* each) {
+        if (seen.insert(each).second)
+            left.push_back(each);
+    };
+    while (!left.empty()) {
+        HBObject* next = left.back();
+        left.pop_back();
+        if (next == collection)
+            return true;
+        if (auto list = HBCast<HBArray>(next)) {
+            for (HBObject* element : *list)
+                add(element);
+        } else if (auto dictionary = HBCast<HBDictionary>(next)) {
+            for (auto [key, value] : *dictionary)
+                add(value);
+        }
+    }
+    return false;
+}
+
 static void setCount(HBMutableArray* list, int64_t count)
 {
     while (list->count() > count)
@@ -107,6 +134,10 @@ bool VORJSBCollectionSet(
             return false;
         if (!object)
             object = kHBNull;
+        if (isInside(native, object)) {
+            JS_ReportErrorASCII(cx, "a collection can't contain itself");
+            return false;
+        }
         if (list)
             return setInList(cx, list, key, object, value);
         dictionary->set(HBStringCreateCopy(key).get(), object);

@@ -36,6 +36,11 @@ VORJSBEntry::VORJSBEntry(const VORJSBValue* value)
     given = &value->root->value;
 }
 
+bool VORJSBEntry::isPossible(const VORJSBValue* value)
+{
+    return value->root->engine.get() == VORJSBEngine::known();
+}
+
 // Errors
 
 VORJSBException::VORJSBException(const HBRef<VORJSBValue>& value, const HBRef<VORJSBValue>& stack)

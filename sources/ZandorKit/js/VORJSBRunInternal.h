@@ -18,6 +18,7 @@ public:
     explicit VORJSBEntry(const VORJSBGlobalContext* context);
     explicit VORJSBEntry(const VORJSBValue* value);
     explicit operator bool() const { return cx; }
+    static bool isPossible(const VORJSBValue* value); // false on another thread
 
     // The pending exception goes where errors go. Without one the application has ended the script.
     void fail();

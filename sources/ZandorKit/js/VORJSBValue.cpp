@@ -16,16 +16,18 @@
 #include <map>
 #include <typeindex>
 
-// Its own toString may fail. That is no error here, since this describes errors, too.
-static HBRef<HBString> copyDescription(const HBObject* value)
+// Errors and logs consist of this, so it raises none: not when the value's own toString fails, nor
+// on a thread that can't ask it.
+static HBRef<HBString> copyDescription(const HBObject* object)
 {
-    VORJSBEntry entry(static_cast<const VORJSBValue*>(value));
+    auto value = static_cast<const VORJSBValue*>(object);
+    if (!VORJSBEntry::isPossible(value))
+        return nullptr;
+    VORJSBEntry entry(value);
     auto text = entry ? VORJSBCopyString(entry.cx, entry.value()) : nullptr;
-    if (text)
-        return text;
-    if (entry)
+    if (entry && !text)
         JS_ClearPendingException(entry.cx);
-    return "<VORJSBValue>"_hb;
+    return text;
 }
 
 constinit HBClass kVORJSBValueClass{.name = "VORJSBValue", .copyDescription = copyDescription};

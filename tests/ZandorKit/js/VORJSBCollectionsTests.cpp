@@ -17,6 +17,7 @@ static const std::pair<const char*, const char*> kOnAnArray[] = {
     {"list.length", "5"},
     {"Object.keys(list).join()", "0,1,2,3,4"},
     {"list === same", "true"},
+    {"list[0] = list", "Error: a collection can't contain itself at test.js:1"},
 };
 
 TEST(VORJSBCollections, KeepArraysLive)
@@ -64,6 +65,7 @@ static const std::pair<const char*, const char*> kOnADictionary[] = {
     {"'a' in dictionary && !('c' in dictionary)", "true"},
     {"{ const keys = []; for (const key in dictionary) keys.push(key); keys.join() }", "a,b"},
     {"typeof dictionary.toString", "function"},
+    {"dictionary.b = [{dictionary}]", "Error: a collection can't contain itself at test.js:1"},
 };
 
 TEST(VORJSBCollections, KeepDictionariesLive)

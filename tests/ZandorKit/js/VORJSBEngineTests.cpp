@@ -97,6 +97,7 @@ TEST(VORJSBEngine, KeepsValuesAndContextsToTheirThread)
         std::thread([&] {
             EXPECT_THROW(number->numberValue(), HBException);
             EXPECT_THROW(scripts.context->evaluateScript("1"_hb), HBException);
+            EXPECT_EQ(HBFormat("%@", object), "<VORJSBValue>"); // as the log of a renderer may
             HBRef<VORJSBValue> dropped = std::move(object);
         }).join();
         EXPECT_EQ(number->numberValue(), 5);
