@@ -49,8 +49,8 @@ struct VORJSBEngine {
 
     // In our own engine: promises that have failed and that nobody handles, and functions that a
     // FinalizationRegistry wants to be called.
-    using Objects = JS::PersistentRooted<JS::GCVector<JSObject*, 0, js::SystemAllocPolicy>>;
-    Objects rejected, cleanups;
+    using ObjectList = JS::GCVector<JSObject*, 0, js::SystemAllocPolicy>;
+    JS::PersistentRooted<ObjectList> rejected, cleanups;
 
     // The objects whose script objects have been collected. Their end may call client code, which
     // the collector can't bear, so they wait for the next call of native code.

@@ -103,11 +103,13 @@ void VORJSBGlobalContext::executeBlock(
     VORJSBEntry entry(this);
     if (!entry)
         return;
-    VORJSBErrorRoute route = entry.realm->errorRoute;
-    if (handler)
-        route = {std::make_shared<VORJSBExceptionHandler>(handler)};
-    VORJSBScope scope(*entry.realm, std::move(route));
-    block();
+    if (handler) {
+        VORJSBScope scope(*entry.realm, {std::make_shared<VORJSBExceptionHandler>(handler)});
+        block();
+    } else {
+        VORJSBCurrentScope scope(*entry.realm);
+        block();
+    }
 }
 
 HBRef<VORJSBValue> VORJSBGlobalContext::evaluateScript(const HBRef<HBString>& script,

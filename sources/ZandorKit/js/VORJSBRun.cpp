@@ -117,8 +117,11 @@ struct OpenTransactions {
 static void reportRejected(VORJSBEngine& engine)
 {
     JSContext* cx = engine.context;
-    while (!engine.rejected.get().empty()) {
-        JS::RootedObject promise(cx, engine.rejected.get().popCopy());
+    // A handler may run scripts that leave others.
+    JS::Rooted<VORJSBEngine::ObjectList> rejected(cx, std::move(engine.rejected.get()));
+    JS::RootedObject promise(cx);
+    for (size_t i = 0; i < rejected.length(); i++) {
+        promise = rejected[i];
         JSAutoRealm entered(cx, promise);
         JS::RootedValue reason(cx, JS::GetPromiseResult(promise));
         if (VORJSBRealm* realm = engine.enteredRealm())

@@ -40,26 +40,36 @@ struct VORJSBException : HBException {
     const HBRef<VORJSBValue> stack; // of the script; null when there is none
 };
 
-// Makes a realm the current one, and gives back what was current and where errors went before.
-class VORJSBScope {
+// Makes a realm the current one, and gives back what was current before.
+class VORJSBCurrentScope {
 public:
-    VORJSBScope(VORJSBRealm& realm, VORJSBErrorRoute route)
+    explicit VORJSBCurrentScope(VORJSBRealm& realm)
         : realm(realm)
         , outerCurrent(std::exchange(realm.engine->current, {&realm, nullptr}))
+    {
+    }
+    ~VORJSBCurrentScope() { realm.engine->current = std::move(outerCurrent); }
+    VORJSBCurrentScope(const VORJSBCurrentScope&) = delete;
+    VORJSBCurrentScope& operator=(const VORJSBCurrentScope&) = delete;
+
+protected:
+    VORJSBRealm& realm;
+
+private:
+    VORJSBEngine::Current outerCurrent;
+};
+
+// The same with another way for errors.
+class VORJSBScope : VORJSBCurrentScope {
+public:
+    VORJSBScope(VORJSBRealm& realm, VORJSBErrorRoute route)
+        : VORJSBCurrentScope(realm)
         , outerRoute(std::exchange(realm.errorRoute, std::move(route)))
     {
     }
-    ~VORJSBScope()
-    {
-        realm.errorRoute = std::move(outerRoute);
-        realm.engine->current = std::move(outerCurrent);
-    }
-    VORJSBScope(const VORJSBScope&) = delete;
-    VORJSBScope& operator=(const VORJSBScope&) = delete;
+    ~VORJSBScope() { realm.errorRoute = std::move(outerRoute); }
 
 private:
-    VORJSBRealm& realm;
-    VORJSBEngine::Current outerCurrent;
     VORJSBErrorRoute outerRoute;
 };
 

@@ -130,6 +130,24 @@ TEST(VORJSBRun, ReportsErrorsThatCannotBeDescribed)
     EXPECT_EQ(log.take().size(), 1u);
 }
 
+TEST(VORJSBRun, LetsHandlersRunScriptsAndReplaceThemselves)
+{
+    LogLines log;
+    auto context = VORJSBGlobalContext::context();
+    std::string errors;
+    context->setExceptionHandler([&](const HBRef<VORJSBValue>& exception) {
+        errors += HBFormat("%@ ", exception);
+        context->evaluateScript("x"_hb);
+        if (errors.size() > 2)
+            context->setExceptionHandler(nullptr);
+    });
+    context->evaluateScript("Promise.reject(1); Promise.reject(2); Promise.reject(3)"_hb);
+    EXPECT_EQ(errors, "1 2 ");
+    EXPECT_EQ(log.take(),
+        (std::vector<std::string>{"JS Exception ReferenceError: x is not defined (line 1)",
+            "JS Exception ReferenceError: x is not defined (line 1)", "JS Exception 3"}));
+}
+
 TEST(VORJSBRun, EndsRecursionThroughNativeCode)
 {
     ScriptContext scripts(false);
