@@ -236,6 +236,17 @@ void VORView::switchToNextCamera()
         setPointOfView(next ? next : first, true);
 }
 
+bool VORView::autoAdjustCamera() const
+{
+    return renderer()->autoAdjustCamera();
+}
+
+void VORView::setAutoAdjustCamera(bool adjusts)
+{
+    renderer()->setAutoAdjustCamera(adjusts);
+    setNeedsDisplay();
+}
+
 // Frames
 
 void VORViewReserved::willDraw()

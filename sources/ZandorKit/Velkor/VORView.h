@@ -58,6 +58,9 @@ struct VORView : VORRendererOwner {
     void setPointOfView(const HBRef<VORNode>& node, bool animates);
     void switchToCameraNamed(const HBRef<HBString>& name);
     void switchToNextCamera();
+    // Near and far planes are fitted to what is in view, as VORCamera says.
+    bool autoAdjustCamera() const;
+    void setAutoAdjustCamera(bool adjusts);
 
     // The user turns, moves and zooms what is seen. The scene's own cameras stay where they are.
     bool allowsCameraControl() const;
