@@ -35,7 +35,7 @@ HCTransform3D VORCameraTurn::rotation(const ZDRVector3& front, HGPoint drag) con
     // The axis points down as the camera sees it.
     ZDRVector3 down = *upAxis;
     ZDRVector3Normalize(&down);
-    if (up.y * down.y > 0 || up.z * down.z > 0)
+    if (ZDRVector3Dot(up, down) > 0)
         down = -down;
     HCTransform3D upwards, sideways;
     ZDRMatrix4x4MakeAxisAngleRotation(&upwards, right, -drag.y * kRadiansPerPoint);

@@ -100,6 +100,17 @@ TEST_F(VORCameraControl, KeepsTheHorizonLevelWithGimbalLock)
     }
 }
 
+// Some files have x upwards.
+TEST_F(VORCameraControl, TurnsWithTheHandWhicheverAxisIsUp)
+{
+    handler->setGimbalLockMode(true);
+    handler->setGimbalLockVector({1, 0, 0});
+    eye->setRotation({0, 0, 1, -std::numbers::pi / 2}); // its right is -y
+    VORTransaction::flush();
+    drag({{180, 0}});
+    expectPlace({0, 10, 0}, {0, -1, 0});
+}
+
 // The ball's front, and beside it the plane through its middle, which is 2 x 5.7735 high in the
 // view.
 TEST_F(VORCameraControl, PansKeepWhatWasGrabbedBelowTheMouse)
