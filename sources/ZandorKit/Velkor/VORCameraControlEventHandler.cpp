@@ -191,13 +191,26 @@ HBRef<VORNode> VORCameraControlEventHandler::switchToFreeViewCamera()
     return prepareFreeViewCamera() ? installFreeViewCamera() : nullptr;
 }
 
-// The view looks from where it did before the user has moved.
-void VORCameraControlEventHandler::sceneWillChange()
+void VORCameraControlEventHandler::forgetScene()
 {
     stopInertia();
     auto& own = state<Reserved>();
     own.exchange(&Reserved::viewedSphere, {});
     own.exchange(&Reserved::isViewingAnObject, {});
+}
+
+// Without a view it doesn't hear of other scenes.
+void VORCameraControlEventHandler::setView(const HBRef<VORView>& view)
+{
+    forgetScene();
+    VOREventHandler::setView(view);
+}
+
+// The view looks from where it did before the user has moved.
+void VORCameraControlEventHandler::sceneWillChange()
+{
+    forgetScene();
+    auto& own = state<Reserved>();
     own.exchange(&Reserved::zoomFactor, 1.0);
     auto camera = own.exchange(&Reserved::freeCamera, {});
     if (!camera)

@@ -73,6 +73,7 @@ struct VORCameraControlEventHandler : VOREventHandler {
     ZDRSphere viewedObjectSphere(); // around what can be seen in the scene, but for floors
     static bool computeBoundingSphereOmittingFloorsForNode(ZDRNode* node, ZDRSphere* sphere);
 
+    void setView(const HBRef<VORView>& view) override;
     bool mouseDown(const VOREvent& event) override;
     bool mouseDragged(const VOREvent& event) override;
     bool mouseUp(const VOREvent& event) override;
@@ -99,4 +100,5 @@ private:
     void panTo(const HGPoint& location);
     void endDraggingAt(double time);
     void stopInertia();
+    void forgetScene();
 };

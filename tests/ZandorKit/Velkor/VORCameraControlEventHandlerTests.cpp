@@ -214,6 +214,28 @@ TEST_F(VORCameraControl, ForgetsWhereTheUserHasGone)
     EXPECT_EQ(view->pointOfView()->scene(), other);
 }
 
+// Another handler has been there meanwhile, or none.
+TEST_F(VORCameraControl, TurnsTheSceneThatIsThereWhenItComesBack)
+{
+    drag({{10, 0}});
+    handler->endDraggingWithVelocity({600, 0});
+    view->setEventHandler(nullptr);
+    EXPECT_FALSE(handler->wantsRedraw());
+    auto other = VORScene::scene();
+    auto otherEye = VORNode::node(), otherBall = VORNode::nodeWithGeometry(ball->geometry());
+    otherEye->setCamera(VORCamera::camera());
+    otherEye->setPosition({5, 0, 10});
+    otherBall->setPosition({5, 0, 0});
+    other->rootNode()->addChildNode(otherEye);
+    other->rootNode()->addChildNode(otherBall);
+    view->setScene(other);
+    VORTransaction::flush();
+    view->setPointOfView(otherEye);
+    view->setEventHandler(handler);
+    drag({{180, 0}});
+    expectPlace({-5, 0, 0}, {1, 0, 0});
+}
+
 // Inertia
 
 static double degreesTurned(const HCTransform3D& transform)
