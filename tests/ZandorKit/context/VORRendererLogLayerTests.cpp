@@ -5,6 +5,7 @@
 #include "Host/Graphics/HGBitmap.h"
 #include "ZandorKit/Vorlane.h"
 #include "ZandorKit/context/VORRendererInternal.h"
+#include "ZandorRuntime/Controllers/CharacterFixtures.h"
 
 TEST(VORStringForCount, TakesUnits)
 {
@@ -106,6 +107,22 @@ TEST_P(Statistics, CountFromWhenTheyAreSwitchedOn)
     EXPECT_EQ(stats.drawCount, 300u);
     EXPECT_GT(stats.cpuTime, 0);
     EXPECT_LE(stats.cpuTime, HBClockNow() - start);
+}
+
+TEST_P(Statistics, CountTheVerticesOfCharactersBentByTheProcessor)
+{
+    for (bool isSoftware : {false, true}) {
+        Character strip = makeStrip();
+        ZDRSkinnerSetForcesSoftwareRendering(strip.skinner, isSoftware);
+        auto renderer = makeRenderer(0);
+        renderer->setScene(
+            VORScene::sceneWithSceneRef(makeScene({strip.node, strip.skeleton}).get()));
+        draw(renderer);
+        renderer->setShowsStatistics(true);
+        moveTo(strip.joints[1], {0, 0.5, 0});
+        draw(renderer);
+        EXPECT_EQ(logOf(renderer)->stats().vboUploaded > 0, isSoftware);
+    }
 }
 
 TEST(VORRendererLogLayer, HasButtonsThatSlideWithIt)

@@ -311,6 +311,7 @@ static void refillMutableSources(ZDRRendererContext* context, ZDRResourceManager
         glBindBuffer(GL_ARRAY_BUFFER, GLuint(buffer->name));
         glBufferData(GL_ARRAY_BUFFER, data->length(), data->bytes(), GL_DYNAMIC_DRAW);
         context->stats.vboSwitches++;
+        context->stats.vboUploaded += uint32_t(data->length());
         ZDRGLOriginCountAlive(
             buffer->origin, &Stats::vboMemory, data->length() - int64_t(buffer->size));
         buffer->size = uint32_t(data->length());
