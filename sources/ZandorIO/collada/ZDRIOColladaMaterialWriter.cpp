@@ -50,6 +50,21 @@ static std::string copyReference(ZDRIOColladaExportContext& context, ZDRImage* i
     return "./no-path-found";
 }
 
+// Where tools have noted that the picture is.
+static void writeLocation(ZDRIOColladaExportContext& context, ZDRImage* image)
+{
+    auto find = [&](HBString* key) { return HBCast<HBString>(ZDRImageGetAttribute(image, key)); };
+    if (!find(kZDRImageLocation) && !find(kZDRImageRelativePath))
+        return;
+    Extra extra(context.text);
+    for (HBString* key : {kZDRImageLocation, kZDRImageRelativePath, kZDRImageRuntimePath}) {
+        if (auto path = find(key)) {
+            Element element(context.text, std::string(key->text()).c_str());
+            context.text.write(path->text());
+        }
+    }
+}
+
 void ZDRIOCollada::writeImages(ZDRIOColladaExportContext& context)
 {
     auto images =
@@ -65,8 +80,11 @@ void ZDRIOCollada::writeImages(ZDRIOColladaExportContext& context)
     for (ZDRImage* image : pictures) {
         Element element(context.text, "image");
         context.writeEntryIDAndNameAttributes(image);
-        Element reference(context.text, "init_from");
-        context.text.write(copyReference(context, image));
+        {
+            Element reference(context.text, "init_from");
+            context.text.write(copyReference(context, image));
+        }
+        writeLocation(context, image);
     }
 }
 

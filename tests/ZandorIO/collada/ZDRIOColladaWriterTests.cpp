@@ -307,6 +307,29 @@ TEST(ZDRIOColladaWriter, NamesPicturesSoThatTheirFolderCanMove)
     }
 }
 
+TEST(ZDRIOColladaWriter, KeepsWhatToolsHaveNotedOfPictures)
+{
+    TemporaryFolder folder;
+    folder.write("tiles.png", encodeBlackPicture("png", 8, 4));
+    auto scene = VORScene::scene();
+    scene->rootNode()->addChildNode(VORNode::nodeWithGeometry(VORPlane::planeWithWidth(1, 1)));
+    scene->rootNode()->childNodes().at(0)->geometry()->setFirstMaterial(
+        VORMaterial::materialWithContents(fileIn(folder, "tiles.png")));
+    VORTransaction::flush();
+    auto imageIn = [](const HBRef<VORScene>& shown) {
+        auto material = shown->rootNode()->childNodes().at(0)->geometry()->firstMaterial();
+        return material->diffuse()->effectSlot()->image;
+    };
+    auto noted = imageIn(scene);
+    ZDRImageSetAttribute(noted, kZDRImageLocation, "Office & Köln"_hb);
+    ZDRImageSetAttribute(noted, kZDRImageRelativePath, "../tiles.png"_hb);
+    ASSERT_TRUE(scene->writeToURL(fileIn(folder, "scene.dae"), nullptr, nullptr));
+    auto image = imageIn(VORScene::sceneWithURL(fileIn(folder, "scene.dae")));
+    ASSERT_TRUE(image);
+    for (HBString* key : {kZDRImageLocation, kZDRImageRelativePath})
+        EXPECT_TRUE(HBEqual(ZDRImageGetAttribute(image, key), ZDRImageGetAttribute(noted, key)));
+}
+
 TEST(ZDRIOColladaWriter, LeavesTheOldFileWhenItDoesNotFinish)
 {
     LogLines log;
