@@ -49,6 +49,8 @@ HBRef<HBString> ZDRExportImageAndGetRelativePath(
         return nullptr;
     }
     auto written = delegate ? delegate->writeImage(picture, documentURL, original) : nullptr;
+    if (written && written->copyScheme() && !written->isFileURL())
+        written = nullptr; // no way leads there from a document
     if (!written && !original)
         written = writePicture(picture, documentURL);
     return written ? ZDRCopyRelativePathBetweenURLs(documentURL, written) : nullptr;

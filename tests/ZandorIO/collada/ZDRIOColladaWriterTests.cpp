@@ -268,9 +268,13 @@ TEST(ZDRIOColladaWriterAlone, KeepsToTheSchemaInAnyLocale)
 TEST(ZDRIOColladaWriter, NamesPicturesSoThatTheirFolderCanMove)
 {
     struct Delegate : ZDRSceneExportDelegate {
+        bool writesFiles = true;
+
         HBRef<HBURL> writeImage(const HBRef<HGImage>& picture, const HBRef<HBURL>& documentURL,
             const HBRef<HBURL>& originalURL) override
         {
+            if (!writesFiles)
+                return HBURLCreate("https://example.org/tiles.png");
             EXPECT_TRUE(originalURL);
             auto url = HBURLCreate("their%20own.png", documentURL);
             EXPECT_TRUE(HBFileWrite(
@@ -278,7 +282,8 @@ TEST(ZDRIOColladaWriter, NamesPicturesSoThatTheirFolderCanMove)
             return url;
         }
     };
-    for (auto way : {"from a file", "from memory", "with a delegate"}) {
+    for (auto way :
+        {"from a file", "from memory", "with a delegate", "with one that writes no file"}) {
         SCOPED_TRACE(way);
         std::string_view name = way;
         TemporaryFolder folder;
@@ -296,8 +301,10 @@ TEST(ZDRIOColladaWriter, NamesPicturesSoThatTheirFolderCanMove)
         scene->rootNode()->childNodes().at(0)->geometry()->setFirstMaterial(material);
         auto lines = linesOf(scene);
         bool isDelegated = name == "with a delegate";
-        ASSERT_TRUE(scene->writeToURL(fileIn(folder, "here/a scene.dae"), nullptr,
-            isDelegated ? HBCreate<Delegate>() : nullptr));
+        auto delegate = name.starts_with("with") ? HBCreate<Delegate>() : nullptr;
+        if (delegate)
+            delegate->writesFiles = isDelegated;
+        ASSERT_TRUE(scene->writeToURL(fileIn(folder, "here/a scene.dae"), nullptr, delegate));
         if (isDelegated)
             std::filesystem::remove(path);
         std::filesystem::rename(folder / "here", folder / "there");
