@@ -463,8 +463,9 @@ static void savePicture(GtkWidget* widget, const std::string& name)
     auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "pictures";
     std::filesystem::create_directories(folder);
     int scale = gtk_widget_get_scale_factor(widget);
-    auto picture = copyPictureOfWidget(widget, scale);
-    ASSERT_TRUE(picture) << name;
+    HBRef<HGImage> picture;
+    ASSERT_TRUE(waitUntil([&] { return bool(picture = copyPictureOfWidget(widget, scale)); }))
+        << name;
     std::string file = folder / (name + (scale == 1 ? ".png" : "@2x.png"));
     EXPECT_TRUE(HBFileWrite(file, HGImageCopyEncoded(picture, HGFileFormat::PNG)));
 }
