@@ -66,7 +66,7 @@ HBRef<VORScene> VORScene::sceneForJavascript(const HBRef<HBObject>& argument)
         return scene();
     if (auto loaded = sceneWithURL(url))
         return loaded;
-    VORKitLogWarn("failed to load scene at %@", url);
+    VORKitLogErr("failed to load scene at %@", url);
     return scene();
 }
 

@@ -179,8 +179,10 @@ bool VORJSBRefuse(JSContext* cx, const HBClass& type)
 {
     const char* name = type.name;
     for (auto& each : kScriptClasses) {
-        if (each.host == &type)
+        if (HBClassIsKindOf(each.host, &type)) {
             name = each.script->name;
+            break;
+        }
     }
     JS_ReportErrorUTF8(cx, "Unable to convert value to %s", name);
     return false;

@@ -1,5 +1,6 @@
 #include "LogLines.h"
 #include "ScriptContext.h"
+#include "TemporaryFolder.h"
 
 #include <gtest/gtest.h>
 
@@ -136,6 +137,24 @@ TEST(ScriptValues, RefuseWhatIsNoVectorWithALine)
         EXPECT_EQ(lines[0], HBFormat("[VORKit ERROR] error in %s - invalid argument", setter));
     }
     EXPECT_EQ(scripts.run("String(node.position)"), "vec3{1.000000 2.000000 3.000000}");
+}
+
+TEST(ScriptValues, IncludeScenesFromFiles)
+{
+    TemporaryFolder folder;
+    auto path = HBStringCreate(folder / "a ship.zdr");
+    auto scene = VORScene::scene();
+    auto ship = VORNode::node();
+    ship->setName("ship"_hb);
+    scene->rootNode()->addChildNode(ship);
+    ASSERT_TRUE(scene->writeToURL(HBURLCreateWithFileSystemPath(path->text())));
+    LogLines log;
+    ScriptContext scripts;
+    scripts.context->globalValue()->setValue(path, "path"_hb);
+    EXPECT_EQ(scripts.run("new VORScene(path).rootNode.childNodes[0].name"), "ship");
+    EXPECT_EQ(log.take(), std::vector<std::string>());
+    EXPECT_EQ(scripts.run("new VORScene(path + 'x').rootNode.childNodes.length"), "0");
+    EXPECT_EQ(log.take().size(), 1u);
 }
 
 // From the application's side.
