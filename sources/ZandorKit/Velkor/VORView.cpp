@@ -1,6 +1,5 @@
 #include "ZandorKit/Velkor/VORView.h"
 
-#include "Host/Base/HBFormat.h"
 #include "Host/Base/HBQueue.h"
 #include "ZandorKit/Velkor/VORCameraControlEventHandler.h"
 #include "ZandorKit/Velkor/VORViewInternal.h"
@@ -78,15 +77,6 @@ HBRef<VORView> VORView::view(const HBRef<HBDictionary>& options)
 HBRef<VORView> VORView::viewWithFrame(const HGRect& frame, const HBRef<HBDictionary>& options)
 {
     return HBCreate<VORView>(frame, options);
-}
-
-HBRef<HBString> VORView::description() const
-{
-    HGRect place = frame();
-    auto placeText = HBStringCreateWithFormat(
-        "{{%g, %g}, {%g, %g}}", place.x, place.y, place.width, place.height);
-    return HBStringCreateWithFormat("<%@: %p | scene=%@ currentTime=%f frame=%@ pointOfView=%@>",
-        objectClass()->name, this, scene(), currentTime(), placeText, pointOfView());
 }
 
 void VORView::lock()

@@ -40,7 +40,7 @@ struct VORView : VORRendererOwner {
     static HBRef<VORView> viewForWidget(GtkWidget* widget); // null for others
 
     // In points: within the parent widget, and from the view's own lower left corner.
-    HGRect frame() const;
+    HGRect frame() const override;
     HGRect bounds() const override;
     ZDRVector2 drawableSize() const override;
     bool hasFocus() const; // of the keyboard
@@ -101,8 +101,6 @@ struct VORView : VORRendererOwner {
 
     void lock() override;
     void unlock() override;
-
-    HBRef<HBString> description() const override;
 
 protected:
     friend struct VORViewReserved;

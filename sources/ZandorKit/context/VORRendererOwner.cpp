@@ -1,5 +1,6 @@
 #include "ZandorKit/context/VORRendererOwnerInternal.h"
 
+#include "Host/Base/HBFormat.h"
 #include "Host/Base/HBNotificationCenter.h"
 #include "Host/Base/HBPreferences.h"
 #include "ZandorKit/classes/VORHitTestResult.h"
@@ -79,6 +80,15 @@ HBRef<VORRenderer> VORRendererOwner::renderer() const
 HBRef<HGLContext> VORRendererOwner::context() const
 {
     return renderer()->context();
+}
+
+HBRef<HBString> VORRendererOwner::description() const
+{
+    HGRect place = frame();
+    auto placeText = HBStringCreateWithFormat(
+        "{{%g, %g}, {%g, %g}}", place.x, place.y, place.width, place.height);
+    return HBStringCreateWithFormat("<%@: %p | scene=%@ currentTime=%f frame=%@ pointOfView=%@>",
+        objectClass()->name, this, scene(), currentTime(), placeText, pointOfView());
 }
 
 void VORRendererOwner::lock()

@@ -71,12 +71,14 @@ struct VORRendererOwner : VORObject, VORSceneRenderer {
     void lock() override;
     void unlock() override;
     HBRef<HBObject> object() override { return this; }
+    HBRef<HBString> description() const override;
 
 protected:
     friend struct VORRendererOwnerReserved;
     explicit VORRendererOwner(std::unique_ptr<struct VORRendererOwnerReserved> reserved);
     ~VORRendererOwner();
 
+    virtual HGRect frame() const { return bounds(); } // in what surrounds it
     ZDRVector2 size() const;
     void observeScene(const HBRef<VORScene>& scene); // and no other; frames follow its changes
 };

@@ -100,6 +100,13 @@ TEST_F(VORLayers, StandUprightOnThingsInAnotherScene)
     EXPECT_FALSE(contents->layer());
 }
 
+TEST_F(VORLayers, SayWhatTheyShow)
+{
+    std::string text(makeLayer()->description()->text());
+    EXPECT_TRUE(text.starts_with("<VORLayer: ")) << text;
+    EXPECT_NE(text.find("currentTime=0.000000 frame={{0, 0}, {32, 32}}"), text.npos) << text;
+}
+
 // The scene and its other pictures stay as they are.
 TEST_F(VORLayers, MoveThingsForThemselves)
 {
