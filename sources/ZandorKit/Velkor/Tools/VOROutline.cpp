@@ -56,6 +56,7 @@ struct VOROutline::Impl {
     GtkTreeListModel* tree;
     GtkSingleSelection* selection;
     bool isRefreshing = false;
+    bool isEditing = false; // a cell is open
 
     void addColumn(int index);
     void update(GListStore* store, const VOROutlineRow* row);
@@ -73,7 +74,7 @@ struct CellFactory {
     VOROutline::Column column;
     int index;
     VOROutlineSource* source;
-    bool* isRefreshing; // of the outline
+    bool *isRefreshing, *isEditing; // of the outline
 };
 
 } // namespace
@@ -122,12 +123,13 @@ static void wasToggled(GtkWidget* button, GtkListItem* cell)
 // The value may have changed meanwhile: only a text that differs from the first one is an edit.
 static void wasEdited(GtkWidget* label, GParamSpec*, GtkListItem* cell)
 {
-    std::string text = gtk_editable_get_text(GTK_EDITABLE(label));
-    if (gtk_editable_label_get_editing(GTK_EDITABLE_LABEL(label)))
-        return g_object_set_data_full(G_OBJECT(label), "first", g_strdup(text.c_str()), g_free);
     if (!itemOf(cell))
         return;
     auto factory = static_cast<CellFactory*>(g_object_get_data(G_OBJECT(cell), "factory"));
+    std::string text = gtk_editable_get_text(GTK_EDITABLE(label));
+    *factory->isEditing = gtk_editable_label_get_editing(GTK_EDITABLE_LABEL(label));
+    if (*factory->isEditing)
+        return g_object_set_data_full(G_OBJECT(label), "first", g_strdup(text.c_str()), g_free);
     VOROutlineRow row = *itemOf(cell)->row;
     showText(cell, factory);
     if (text != static_cast<const char*>(g_object_get_data(G_OBJECT(label), "first")))
@@ -226,7 +228,7 @@ static void unbindCell(GtkSignalListItemFactory*, GtkListItem* cell, CellFactory
 void VOROutline::Impl::addColumn(int index)
 {
     const Column& column = columns[size_t(index)];
-    auto own = new CellFactory{column, index, source, &isRefreshing};
+    auto own = new CellFactory{column, index, source, &isRefreshing, &isEditing};
     GtkListItemFactory* factory = gtk_signal_list_item_factory_new();
     g_signal_connect(factory, "setup", G_CALLBACK(setUpCell), own);
     g_signal_connect(factory, "bind", G_CALLBACK(bindCell), own);
@@ -322,6 +324,8 @@ void VOROutline::Impl::update(GListStore* store, const VOROutlineRow* row)
         if (!isAt(store, place, next) && isAt(store, place + 1, next))
             g_list_store_remove(store, place); // it has moved, and comes again below
         Item* item = isAt(store, place, next) ? itemAt(store, place) : nullptr;
+        if (item && isEditing) // a new item would end that: GTK binds the rows below it again
+            next.isExpandable = item->row->isExpandable;
         if (item && item->row->isExpandable == next.isExpandable) {
             bool hasChanged = item->row->texts != next.texts;
             *item->row = std::move(next);

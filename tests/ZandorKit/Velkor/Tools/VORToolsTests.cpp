@@ -240,9 +240,13 @@ TEST(VORMonitor, WritesOnlyWhatIsTyped)
         gtk_editable_label_stop_editing(label, commits);
         EXPECT_EQ(node->opacity(), commits ? 0.25 : 0.75);
     }
-    // Another node is selected before the text has been confirmed.
+    // Its first child comes, and another node is selected before the text has been confirmed.
     gtk_editable_label_start_editing(label);
     gtk_editable_set_text(GTK_EDITABLE(label), "0.5");
+    node->addChildNode(VORNode::node());
+    VORTransaction::flush();
+    runLoopFor(0.6);
+    EXPECT_TRUE(gtk_editable_label_get_editing(label));
     gtk_selection_model_select_item(rows, 2, true);
     runLoopFor(0.6);
     EXPECT_EQ(node->opacity(), 0.5);
@@ -378,6 +382,22 @@ TEST(VORRendererOptionsPanel, DrawsAFrameStepByStep)
     }
     gtk_check_button_set_active(capture, false);
     EXPECT_TRUE(shows("01234"));
+}
+
+TEST(VORResourceView, KeepsTheChosenTextureInItsList)
+{
+    startToolkit();
+    GtkWidget* window = gtk_window_new();
+    auto menu = GTK_DROP_DOWN(gtk_drop_down_new_from_strings(nullptr));
+    gtk_window_set_child(GTK_WINDOW(window), GTK_WIDGET(menu));
+    VORSetChoices(menu, {"1", "2", "3"});
+    EXPECT_EQ(gtk_drop_down_get_selected(menu), 0);
+    gtk_drop_down_set_selected(menu, 2);
+    VORSetChoices(menu, {"1", "2", "3", "4"});
+    EXPECT_EQ(gtk_drop_down_get_selected(menu), 2);
+    VORSetChoices(menu, {"1", "2"});
+    EXPECT_EQ(gtk_drop_down_get_selected(menu), 0);
+    gtk_window_destroy(GTK_WINDOW(window));
 }
 
 TEST(VORTexturePicture, ShowsEachTexelAsItIs)
