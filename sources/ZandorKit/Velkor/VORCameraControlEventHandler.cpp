@@ -161,10 +161,10 @@ HBRef<VORNode> VORCameraControlEventHandler::prepareFreeViewCamera()
         camera = makeFreeCamera(present, view->scene());
         own.exchange(&Reserved::freeCamera, camera);
         own.exchange(&Reserved::replacedCamera, HBWeak(present));
+        own.exchange(&Reserved::lens, lensOf(camera));
+        own.exchange(&Reserved::zoomFactor, 1.0);
     }
     camera->setTransform(present->presentationNode()->worldTransform());
-    own.exchange(&Reserved::lens, lensOf(camera));
-    own.exchange(&Reserved::zoomFactor, 1.0);
     return camera;
 }
 

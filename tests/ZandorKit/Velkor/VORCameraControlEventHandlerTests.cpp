@@ -164,6 +164,22 @@ TEST_F(VORCameraControl, AnOrthographicZoomActsAtOnce)
     }
 }
 
+TEST_F(VORCameraControl, ZoomsBackAfterAPress)
+{
+    for (bool isOrthographic : {false, true}) {
+        eye->camera()->setUsesOrthographicProjection(isOrthographic);
+        eye->camera()->setOrthographicScale(5);
+        view->setPointOfView(eye);
+        view->setZoomFactor(2);
+        drag({{10, 0}});
+        EXPECT_EQ(view->zoomFactor(), 2);
+        handler->magnifyWithEvent({.location = {}, .magnification = -0.5});
+        auto lens = view->pointOfView()->camera();
+        EXPECT_EQ(view->zoomFactor(), 1);
+        EXPECT_NEAR(isOrthographic ? lens->orthographicScale() : lens->yFov() / 12, 5, 1e-6);
+    }
+}
+
 // The scene's root is moved and scaled, which counts once.
 TEST_F(VORCameraControl, KnowsWhereTheSceneIs)
 {
