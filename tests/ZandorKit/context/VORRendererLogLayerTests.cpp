@@ -75,8 +75,15 @@ TEST_P(Statistics, StandAtTheLowerEdge)
     stats.frameCount = 2;
     stats.frmAvgTime = 1 / 30.0;
     stats.waitDisplayLinkTime = 1 / 60.0;
-    log->setStats(stats);
-    auto collapsed = draw(renderer);
+    auto drawStats = [&] {
+        HBRef<HGImage> picture;
+        do { // once a second real ones take their place
+            log->setStats(stats);
+            picture = draw(renderer);
+        } while (log->stats().frmAvgTime != stats.frmAvgTime);
+        return picture;
+    };
+    auto collapsed = drawStats();
     expectPixel(collapsed, 60, 10, {255, 252, 0});
     expectPixel(collapsed, 60, 5, {0, 128, 255});
     for (int64_t row = 0; row < 200 - 18; row++)
@@ -86,7 +93,7 @@ TEST_P(Statistics, StandAtTheLowerEdge)
             << row;
 
     renderer->setStatisticsLevel(2);
-    auto expanded = draw(renderer);
+    auto expanded = drawStats();
     expectPixel(expanded, 60, 95, {255, 252, 0});
     expectPixel(expanded, 60, 90, {0, 128, 255});
     renderer->setShowsStatistics(false);
