@@ -29,7 +29,7 @@ HBRef<HBString> VORJSBCopyKey(JSContext* cx, JS::HandleId key);
 
 // Script objects that stand for ours
 
-extern const JSClass kVORJSBObjectClass; // but see VORJSBCollectionsInternal.h
+const JSClass* VORJSBObjectClass(const VORJSBRealm& realm); // but see VORJSBCollectionsInternal.h
 
 // The object behind one, or null.
 HBObject* VORJSBObjectOf(JSObject* object);

@@ -113,6 +113,8 @@ VORJSBEngine::VORJSBEngine(JSContext* context, bool isOwn)
         cleanups.init(context);
         JS::SetPromiseRejectionTrackerCallback(context, trackRejection, this);
         JS::SetHostCleanupFinalizationRegistryCallback(context, keepCleanup, this);
+        js::SetPreserveWrapperCallbacks(
+            context, VORJSBKeepObject, [](JS::HandleObject) { return false; });
     }
 }
 

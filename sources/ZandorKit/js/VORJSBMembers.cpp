@@ -245,7 +245,7 @@ bool VORJSBConstruct(JSContext* cx, unsigned count, JS::Value* values)
             JS_ReportErrorUTF8(cx, "%s has no constructor", member.type->name);
             return false;
         }
-        JSObject* object = JS_NewObjectForConstructor(cx, &kVORJSBObjectClass, args);
+        JSObject* object = JS_NewObjectForConstructor(cx, VORJSBObjectClass(member.realm), args);
         if (!object)
             return false;
         VORJSBAttach(member.realm, object, native);
@@ -285,7 +285,7 @@ JSObject* VORJSBFunctionWithBlock(
 {
     JS::RootedObject function(
         cx, JS_GetFunctionObject(js::NewFunctionWithReserved(cx, callBlock, 0, 0, name->utf8())));
-    JS::RootedObject holder(cx, JS_NewObjectWithGivenProto(cx, &kVORJSBObjectClass, nullptr));
+    JS::RootedObject holder(cx, JS_NewObjectWithGivenProto(cx, VORJSBObjectClass(realm), nullptr));
     if (!function || !holder)
         return nullptr;
     VORJSBAttach(realm, holder, HBBoxCreate(std::move(block)).get());

@@ -12,8 +12,8 @@ enum : uint32_t {
     kSlotCount,
 };
 
-// A property of its own makes a script object worth keeping.
-static bool keepObject(JSContext*, JS::HandleObject object, JS::HandleId, JS::HandleValue)
+// A property of its own makes a script object worth keeping, and so does a place in a WeakMap.
+bool VORJSBKeepObject(JSContext*, JS::HandleObject object)
 {
     HBObject* native = VORJSBObjectOf(object);
     VORJSBEngine* engine = VORJSBEngine::known();
@@ -23,6 +23,11 @@ static bool keepObject(JSContext*, JS::HandleObject object, JS::HandleId, JS::Ha
             known->isKept = true;
     }
     return true;
+}
+
+static bool addProperty(JSContext* cx, JS::HandleObject object, JS::HandleId, JS::HandleValue)
+{
+    return VORJSBKeepObject(cx, object);
 }
 
 void VORJSBFinalize(JS::GCContext*, JSObject* object)
@@ -36,16 +41,26 @@ void VORJSBFinalize(JS::GCContext*, JSObject* object)
         engine->finalized.push_back(std::move(native));
 }
 
-static constexpr JSClassOps kObjectOperations{keepObject, nullptr, nullptr, nullptr, nullptr,
+static constexpr JSClassOps kObjectOperations{addProperty, nullptr, nullptr, nullptr, nullptr,
     nullptr, VORJSBFinalize, nullptr, nullptr, nullptr};
-const JSClass kVORJSBObjectClass{"Object",
-    JSCLASS_HAS_RESERVED_SLOTS(kSlotCount) | JSCLASS_FOREGROUND_FINALIZE, &kObjectOperations,
-    nullptr, nullptr, nullptr};
+static constexpr JSClass objectClass(uint32_t flags)
+{
+    return {"Object", flags | JSCLASS_HAS_RESERVED_SLOTS(kSlotCount) | JSCLASS_FOREGROUND_FINALIZE,
+        &kObjectOperations, nullptr, nullptr, nullptr};
+}
+static constexpr JSClass kObjectClass = objectClass(0);
+// The engine tells us which objects of such a class a WeakMap has.
+static constexpr JSClass kTrackedObjectClass = objectClass(JSCLASS_IS_DOMJSCLASS);
+
+const JSClass* VORJSBObjectClass(const VORJSBRealm& realm)
+{
+    return realm.engine->isOwn ? &kTrackedObjectClass : &kObjectClass;
+}
 
 HBObject* VORJSBObjectOf(JSObject* object)
 {
     const JSClass* type = JS::GetClass(object);
-    return type == &kVORJSBObjectClass || type == &kVORJSBCollectionClass
+    return type == &kTrackedObjectClass || type == &kObjectClass || type == &kVORJSBCollectionClass
         ? JS::GetMaybePtrFromReservedSlot<HBObject>(object, kObjectSlot)
         : nullptr;
 }
@@ -76,7 +91,7 @@ JSObject* VORJSBObjectFor(JSContext* cx, VORJSBRealm& realm, HBObject* native)
     JS::RootedObject anchor(cx, realm.anchor);
     JSObject* object = isCollection
         ? VORJSBCreateCollection(cx, anchor, prototype, isList)
-        : JS_NewObjectWithGivenProto(cx, &kVORJSBObjectClass, prototype);
+        : JS_NewObjectWithGivenProto(cx, VORJSBObjectClass(realm), prototype);
     if (object)
         VORJSBAttach(realm, object, native);
     return object;

@@ -26,6 +26,9 @@ struct VORJSBMember {
     const VORJSBProperty* property; // null: it is a row
 };
 
+// Marks the script object of one of ours as worth keeping.
+bool VORJSBKeepObject(JSContext* cx, JS::HandleObject object);
+
 // What the bridge keeps beside the globals of a context. It lives as long as its anchor, a script
 // object that each of the bridge's functions keeps: also in an application's own realm, which may
 // live longer than our context for it.

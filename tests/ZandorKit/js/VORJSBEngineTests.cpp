@@ -50,6 +50,22 @@ TEST(VORJSBEngine, FindsObjectsAgainWithAllThatScriptsGaveThem)
     EXPECT_TRUE(isGone(ball) && isGone(inner));
 }
 
+TEST(VORJSBEngine, KeepsWhatWeakMapsKnowOfObjects)
+{
+    ScriptContext scripts;
+    scripts.run("const speeds = new WeakMap(), root = new VORNode();"
+                "{ const node = new VORNode(); speeds.set(node, 7); root.addChildNode(node) }");
+    scripts.context->garbageCollect();
+    EXPECT_EQ(scripts.run("speeds.get(root.childNodes[0])"), "7");
+    HBWeak<VORNode> node = scripts.evaluate("root.childNodes[0]")->objectValueOfClass<VORNode>();
+    scripts.run("root.childNodes[0].removeFromParentNode()");
+    VORTransaction::flush();
+    scripts.context->garbageCollect();
+    VORTransaction::flush();
+    scripts.context->garbageCollect();
+    EXPECT_TRUE(isGone(node));
+}
+
 // The end of contexts
 
 TEST(VORJSBEngine, LeavesNothingOfContextsThatHaveEnded)
