@@ -11,6 +11,8 @@
 
 #include <pthread.h>
 
+#include <algorithm>
+
 static constinit thread_local VORJSBEngine* engineHere = nullptr;
 
 // Start and end of a thread's engine
@@ -27,7 +29,8 @@ static void startLibrary()
         throw HBException("no scripts"_hb, "the script engine can't start"_hb);
 }
 
-// Half of the thread's stack. The rest is for native code that scripts call.
+// Half of the thread's stack. The rest is for native code that scripts call. A stack without a
+// limit would let an endless recursion fill the memory.
 static size_t stackForScripts()
 {
     pthread_attr_t attributes;
@@ -36,7 +39,7 @@ static size_t stackForScripts()
         pthread_attr_getstacksize(&attributes, &size);
         pthread_attr_destroy(&attributes);
     }
-    return size / 2;
+    return std::min<size_t>(size, 64 << 20) / 2;
 }
 
 static void trackRejection(JSContext*, bool, JS::HandleObject promise,
