@@ -229,15 +229,17 @@ void VORDrawing::beginFrame()
     nextPass = 0;
 }
 
-// Frames go on while something moves, and otherwise rest until the next one is due.
+// Frames go on while something moves, and otherwise rest until the next one is due. What moves with
+// frames alone would never end where nobody sees them.
 void VORDrawing::plan(Clock nextFrame)
 {
-    bool moves = owner->isPlaying() || own.wantsRedraw();
+    bool isPlaying = owner->isPlaying(), wantsRedraw = own.wantsRedraw();
     bool begins;
     {
         std::lock_guard lock(mutex);
         hasTicked = false; // during the frame: others want to draw, too
         double left = nextFrame - HBClockNow();
+        bool moves = isPlaying || (isVisible && wantsRedraw);
         bool goesOn = moves || left < kLongestFollow || (follows && left == kLongestFollow);
         begins = goesOn && !follows;
         follows = goesOn;

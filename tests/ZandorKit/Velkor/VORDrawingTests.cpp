@@ -130,6 +130,37 @@ TEST(VORDrawing, LetsAnimationsEndWhereNobodySeesThem)
     gtk_window_destroy(GTK_WINDOW(window));
 }
 
+namespace {
+
+// Moves something for ever.
+struct Mover : VOREventHandler {
+    bool wantsRedraw() override
+    {
+        count++;
+        return true;
+    }
+    std::atomic<int> count = 0;
+};
+
+} // namespace
+
+TEST(VORDrawing, RestsWhereNobodySeesWhatAHandlerMoves)
+{
+    auto view = VORView::view();
+    auto mover = HBCreate<Mover>();
+    view->setEventHandler(mover);
+    view->setScene(makeHalf());
+    ViewWindow window(view);
+    EXPECT_TRUE(waitUntil([&] { return mover->count > 5; }));
+    gtk_widget_set_child_visible(window.widget, false);
+    runLoopFor(0.3);
+    int count = mover->count;
+    runLoopFor(0.3);
+    EXPECT_LE(mover->count, count + 1);
+    gtk_widget_set_child_visible(window.widget, true);
+    EXPECT_TRUE(waitUntil([&] { return mover->count > count + 5; }));
+}
+
 // Refinement
 
 namespace {
