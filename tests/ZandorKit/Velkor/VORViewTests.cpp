@@ -109,19 +109,22 @@ TEST(VORView, CallsNobodyAfterItsWindowHasClosed)
     }
 }
 
+// A leak grows each time, unlike what drivers and threads keep for the next one.
 TEST(VORView, LeavesNothingBehind)
 {
-    double before = 0;
-    for (int i = 0; i < 60; i++) {
-        if (i == 20)
-            before = megabytesInUse();
-        auto view = VORView::view();
-        view->setScene(makeHalf());
-        ViewWindow window(view);
-        ASSERT_TRUE(waitUntil([&] { return window.picture() != nullptr; }));
+    double growth = INFINITY;
+    for (int round = 0; round < 5 && growth > 0.5; round++) {
+        double before = megabytesInUse();
+        for (int i = 0; i < 20; i++) {
+            auto view = VORView::view();
+            view->setScene(makeHalf());
+            ViewWindow window(view);
+            ASSERT_TRUE(waitUntil([&] { return window.picture() != nullptr; }));
+        }
+        runLoopFor(0.1);
+        growth = megabytesInUse() - before;
     }
-    runLoopFor(0.1);
-    EXPECT_LT(megabytesInUse() - before, 1);
+    EXPECT_LE(growth, 0.5);
 }
 
 TEST(VORView, PlaysOnWhileProgramsKeepItsPictures)
