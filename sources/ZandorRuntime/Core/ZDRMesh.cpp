@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cfloat>
+#include <utility>
 
 static void postWillDie(ZDRMesh* mesh)
 {
@@ -536,11 +537,12 @@ ZDRMeshSource* ZDRMeshGetElementPrimitiveNormalsAtIndex(ZDRMesh* mesh, int64_t i
     ZDRVertexReader normals(source);
     if (!hasTriangles(element) || normals.componentCount() < 3 || normals.componentCount() > 4)
         return nullptr;
+    HBRef<ZDRMeshSource> old; // let go without the lock
     std::lock_guard lock(mesh->computedMutex);
     mesh->elementNormals.resize(size_t(ZDRMeshGetElementsCount(mesh)));
     auto& made = mesh->elementNormals[size_t(index)];
     if (!made || ZDRMeshSourceIsMutable(source)) // nobody says when it is written
-        made = createPrimitiveNormals(element, normals);
+        old = std::exchange(made, createPrimitiveNormals(element, normals));
     return made;
 }
 

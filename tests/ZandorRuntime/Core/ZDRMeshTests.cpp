@@ -1,6 +1,7 @@
 #include "ZandorRuntime/Core/MeshFixtures.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMeshUtils.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Math/MathMatchers.h"
 
 #include <thread>
@@ -174,6 +175,19 @@ TEST(ZDRMesh, IsShownInSeveralScenesAtOnce)
     for (std::thread& thread : threads)
         thread.join();
     EXPECT_TRUE(mesh->geometries.empty());
+}
+
+// Debug builds end when locks are taken in the wrong order.
+TEST(ZDRMesh, MakesNormalsAnewWhileScenesShareThings)
+{
+    HBRef<ZDRScene> scenes[] = {ZDRSceneCreate(), ZDRSceneCreate()};
+    auto shared = makeQuad();
+    for (const auto& scene : scenes)
+        ZDRSetIsInScene(shared, ZDRGetSceneID(scene), true);
+    auto mesh = makeQuad();
+    ZDRMeshMakeSourcesMutable(mesh);
+    for (int i = 0; i < 2; i++)
+        EXPECT_TRUE(ZDRMeshGetElementPrimitiveNormalsAtIndex(mesh, 0));
 }
 
 // It is in many meshes at once.
