@@ -51,7 +51,7 @@ void VORLayer::setBounds(const HGRect& bounds)
 
 ZDRVector2 VORLayer::drawableSize() const
 {
-    double scale = contentsScale();
+    double scale = contentsScale() > 0 ? contentsScale() : 1;
     return {bounds().width * scale, bounds().height * scale};
 }
 

@@ -21,7 +21,7 @@ struct VORLayer : VORRendererOwner {
     HGRect bounds() const override;
     void setBounds(const HGRect& bounds);
     ZDRVector2 drawableSize() const override;
-    double contentsScale() const; // 1
+    double contentsScale() const; // 1, which 0 stands for, too
     void setContentsScale(double scale);
 
     void setScene(const HBRef<VORScene>& scene) override;
