@@ -82,7 +82,7 @@ extern HBString* const kZDREngineRenderingOptionUseDefaultCamera; // true unless
 extern HBString* const kZDREngineRenderingOptionAlwaysResetModelViewMatrix;
 extern HBString* const kZDREngineRenderingOptionShowBoundingBoxes;
 extern HBString* const kZDREngineRenderingOptionShowBoundingSpheres;
-extern HBString* const kZDREngineRenderingOptionForceSinglePassRendering; // a number: 1
+extern HBString* const kZDREngineRenderingOptionForceSinglePassRendering; // true or 1
 extern HBString* const kZDREngineRenderingOptionEnableSMAA;
 extern HBString* const kZDREngineRenderingOptionEnableSSAO;
 extern HBString* const kZDREngineRenderingOptionPostProcessGlow;

@@ -8,6 +8,8 @@
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 
+#include <cstring>
+
 #define main drawMarbles
 #include "../../../examples/Marbles.cpp"
 #undef main
@@ -129,6 +131,25 @@ TEST_P(Effects, DrawIntoAnyViewport)
         glDeleteFramebuffers(2, framebuffers);
         glDeleteRenderbuffers(3, buffers);
     }
+}
+
+TEST_P(Effects, AreLeftOutOfSinglePasses)
+{
+    auto draw = [&](const HBRef<HBDictionary>& options, const HBRef<HBObject>& isSinglePass) {
+        auto renderer = VORRenderer::offscreenRendererWithSize({64, 64}, makeContext(), options);
+        renderer->setScene(makeScene());
+        renderer->setAutoenablesDefaultLighting(true);
+        ZDREngineContextSetRenderingOptionForKey(renderer->engineContext().get(),
+            kZDREngineRenderingOptionForceSinglePassRendering, isSinglePass.get());
+        return renderer->copySnapshotWithSize({64, 64});
+    };
+    auto glow = HBDictionaryCreate({{"fs-blur"_hb, kHBTrue}});
+    auto plain = draw(nullptr, nullptr), glowing = draw(glow, nullptr);
+    size_t length = 64 * 64 * 4;
+    EXPECT_NE(std::memcmp(plain->bytes(), glowing->bytes(), length), 0);
+    for (const HBRef<HBObject>& value :
+        {HBRef<HBObject>(kHBTrue), HBRef<HBObject>(HBNumberCreate(1))})
+        expectEqual(draw(glow, value), plain, 0);
 }
 
 // At twice its size this picture is wider than GL's textures.

@@ -108,11 +108,9 @@ GdkTexture* VORGdkTextureWithImage(const HBRef<HGImage>& image)
     if (!image)
         return nullptr;
     const HGPixelLayout& layout = image->layout;
-    bool isStraight = layout.alphaKind == HGAlphaKind::StraightLast
-        || layout.alphaKind == HGAlphaKind::StraightFirst;
     GdkMemoryFormat format = layout.byteOrder == HGByteOrder::BGRA
-        ? (isStraight ? GDK_MEMORY_B8G8R8A8 : GDK_MEMORY_B8G8R8A8_PREMULTIPLIED)
-        : (isStraight ? GDK_MEMORY_R8G8B8A8 : GDK_MEMORY_R8G8B8A8_PREMULTIPLIED);
+        ? GDK_MEMORY_B8G8R8A8_PREMULTIPLIED
+        : GDK_MEMORY_R8G8B8A8_PREMULTIPLIED;
     GBytes* bytes = g_bytes_new(image->bytes(), size_t(layout.bytesPerRow * layout.height));
     GdkTexture* texture = gdk_memory_texture_new(
         int(layout.width), int(layout.height), format, bytes, size_t(layout.bytesPerRow));

@@ -18,7 +18,7 @@ struct VORTextureLook {
 // With GL current and the renderer locked. Null for a texture that GL doesn't have.
 HBRef<HGImage> VORCopyPictureOfTexture(const ZDRTexture* texture, const VORTextureLook& look);
 
-// Null for null.
+// Of a picture whose colours are multiplied by alpha. Null for null.
 GdkTexture* VORGdkTextureWithImage(const HBRef<HGImage>& image);
 
 // What a material property shows, for a widget: a picture, in 64 x 64, or the file at a path or

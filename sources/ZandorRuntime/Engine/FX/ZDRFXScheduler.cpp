@@ -393,11 +393,11 @@ static void settle(ZDREngineContext* context)
 
 static bool isSinglePass(const ZDREngineContext* context)
 {
-    int64_t number = 0;
-    return HBNumberGet(ZDREngineContextGetRenderingOptionForKey(
-                           context, kZDREngineRenderingOptionForceSinglePassRendering),
+    double number = 0;
+    return HBNumberGetLenient(ZDREngineContextGetRenderingOptionForKey(
+                                  context, kZDREngineRenderingOptionForceSinglePassRendering),
                &number)
-        && number == 1;
+        && number >= 1 && number < 2; // as an integer 1
 }
 
 void ZDRFXProcessPasses(ZDREngineContext* context, double time)
