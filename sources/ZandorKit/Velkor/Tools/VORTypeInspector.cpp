@@ -19,7 +19,7 @@ constinit HBClass kVORTypeInspectorClass{
     .create = HBCreateInstance<VORTypeInspector>,
 };
 
-extern HBClass kVariableClass;
+static constinit HBClass kVariableClass{.name = "VORTypeInspectorVariable"};
 
 namespace {
 
@@ -36,8 +36,6 @@ struct Variable : HBObject {
 };
 
 } // namespace
-
-constinit HBClass kVariableClass{.name = "Variable", .create = HBCreateInstance<Variable>};
 
 static constexpr int kValueColumn = 1;
 
