@@ -45,6 +45,11 @@ ZDRMesh* ControllerWriter::writtenMesh(ZDRGeometry* geometry) const
     return mesh && context.written.contains(mesh) ? mesh : nullptr;
 }
 
+static int64_t countVertices(const ZDRMesh* mesh)
+{
+    return ZDRMeshSourceGetCount(ZDRMeshGetVertices(mesh));
+}
+
 // Animations move the first one that is made of an object.
 std::string ControllerWriter::begin(ZDREntity* object)
 {
@@ -68,7 +73,12 @@ std::string ControllerWriter::writeMorph(ZDRMorph* morph, ZDRMesh* base)
     ZDRGenericSource* weights = ZDRMorphGetWeightsSource(morph);
     std::vector<std::string> targets;
     for (ZDRGeometry* target : HBEach<ZDRGeometry>(morph->targets)) {
-        if (ZDRMesh* mesh = writtenMesh(target))
+        ZDRMesh* mesh = writtenMesh(target);
+        if (mesh && base && countVertices(mesh) != countVertices(base)) {
+            context.ZDRIOError("can't write a morph whose shapes have other numbers of vertices");
+            return "";
+        }
+        if (mesh)
             targets.push_back(context.copyID(mesh));
     }
     if (!base || !weights || targets.empty()
@@ -154,7 +164,7 @@ void ControllerWriter::writeVertexWeights(
     ZDRSkin* skin, ZDRMesh* base, const std::string& identifier)
 {
     auto& text = context.text;
-    auto count = size_t(ZDRMeshSourceGetCount(ZDRMeshGetVertices(base)));
+    auto count = size_t(countVertices(base));
     Element weights(text, "vertex_weights");
     text.attribute("count", int64_t(count));
     writeInput(context, "JOINT", identifier + "-joints", 0);

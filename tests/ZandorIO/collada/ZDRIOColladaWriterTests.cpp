@@ -379,6 +379,35 @@ TEST(ZDRIOColladaWriter, LeavesOutEndlessFloors)
     EXPECT_TRUE(read.at(0)->objectInChildNodesAtIndex(0)->geometry());
 }
 
+// Such a morph does nothing, and readers refuse a document with it.
+TEST(ZDRIOColladaWriter, LeavesOutMorphsIntoAnotherNumberOfVertices)
+{
+    LogLines log;
+    TemporaryFolder folder;
+    auto scene = VORScene::scene();
+    auto plane = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(1, 1));
+    plane->setMorpher(VORMorpher::morpher());
+    plane->morpher()->setTargets({VORBox::boxWithWidth(1, 1, 1, 0)});
+    auto blend = HCBasicAnimationCreate("weights[0]"_hb);
+    blend->fromValue = HBNumberCreate(0);
+    blend->toValue = HBNumberCreate(1);
+    blend->duration = 1;
+    blend->usesSceneTimeBase = true;
+    plane->morpher()->addAnimation(blend);
+    scene->rootNode()->addChildNode(plane);
+    HBRef<HBError> error;
+    auto file = fileIn(folder, "scene.dae");
+    ASSERT_TRUE(scene->writeToURL(file, nullptr, nullptr,
+        [&](float, HBError* found, bool*) { error = found ? found : error.get(); }));
+    ASSERT_TRUE(error);
+    EXPECT_EQ(log.take(),
+        std::vector<std::string>{
+            "Vorlane IO: error, can't write a morph whose shapes have other numbers of vertices"});
+    auto read = VORScene::sceneWithURL(file);
+    ASSERT_TRUE(read);
+    EXPECT_TRUE(read->rootNode()->objectInChildNodesAtIndex(0)->geometry());
+}
+
 // The scene's root is a node, too.
 TEST(ZDRIOColladaWriter, KeepsWhatTheRootNodeHas)
 {
