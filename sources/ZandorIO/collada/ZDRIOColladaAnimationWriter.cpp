@@ -214,7 +214,7 @@ namespace {
 struct Animation {
     std::string identifier, name{};
     std::string target{};
-    const char* parameter = "TRANSFORM"; // what the values are called
+    bool isColor = false;
     Keys keys{};
     std::vector<Animation> members{};
 };
@@ -285,7 +285,6 @@ void AnimationWriter::addRotation(ZDRTransforms* transforms, Animation& animatio
         return;
     context.rotationAxes.set(transforms, {axis.x, axis.y, axis.z, 0});
     keys = keys.ofNumbers(3, 1);
-    animation.parameter = "ANGLE";
     animation.target += ".ANGLE";
 }
 
@@ -362,6 +361,7 @@ void AnimationWriter::add(const ZDRModelInfo& value, Keys keys, const std::strin
     if (!place)
         return;
     Animation animation{identifier, name};
+    animation.isColor = value.baseType == kZDRBaseTypeColor4;
     animation.keys = std::move(keys);
     animation.target = place->element;
     if (place->address)
@@ -372,7 +372,6 @@ void AnimationWriter::add(const ZDRModelInfo& value, Keys keys, const std::strin
         addRotation(transforms, animation);
     } else if (place->component == ".ANGLE") {
         animation.keys.convert([](size_t, double angle) { return angle * kDegrees; });
-        animation.parameter = "ANGLE";
     } else {
         translate(value, animation.keys);
     }
@@ -441,16 +440,29 @@ Animations AnimationWriter::collect(ZDRAnimationGroup* group, const ZDRIOCollada
 
 // Writing
 
+// Other programs take one number for each name, and tell by it what the number is.
+static std::vector<const char*> nameNumbers(const Animation& animation)
+{
+    static constexpr const char *kColor[] = {"R", "G", "B", "A"},
+                                *kVector[] = {"X", "Y", "Z", "ANGLE"};
+    const std::string& target = animation.target;
+    size_t width = animation.keys.width, dot = target.find('.', target.rfind('/'));
+    if (dot != std::string::npos)
+        return {target.c_str() + dot + 1};
+    if (width == 1 || width > 4)
+        return {"TRANSFORM"};
+    auto names = animation.isColor ? kColor : kVector;
+    return {names, names + width};
+}
+
 void AnimationWriter::writeKeyframeAnimationSources(const Animation& animation) const
 {
     const Keys& keys = animation.keys;
     const auto& identifier = animation.identifier;
     static constexpr const char* kTime[] = {"TIME"};
-    static constexpr const char* kTypes[] = {"float", "float2", "float3", "float4"};
     ZDRIOCollada::writeSource(context, identifier + "-input", kTime, "float", keys.times);
-    const char* const values[] = {animation.parameter};
-    ZDRIOCollada::writeSource(context, identifier + "-output", values,
-        keys.width == 16 ? "float4x4" : kTypes[(keys.width - 1) & 3], keys.values);
+    ZDRIOCollada::writeSource(context, identifier + "-output", nameNumbers(animation),
+        keys.width == 16 ? "float4x4" : "float", keys.values);
 
     std::vector<std::string> names;
     static constexpr const char* kKinds[] = {"LINEAR", "STEP", "BEZIER"};

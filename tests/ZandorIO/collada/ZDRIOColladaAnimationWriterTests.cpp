@@ -15,6 +15,7 @@
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 #include <cmath>
+#include <regex>
 
 using Numbers = std::vector<double>;
 
@@ -224,6 +225,64 @@ TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
             // The runtime finds the place on a curve to a thousandth of the time.
             double tolerance = name == "eased as a whole" ? 0.006 : 0.001;
             EXPECT_LT(compare(moved.scene, read, owner, path), tolerance);
+        }
+    }
+}
+
+// What the pattern finds in a document, with blanks in between.
+static std::string findInText(const std::string& text, const std::string& pattern)
+{
+    std::string found;
+    std::regex expression(pattern);
+    for (std::sregex_iterator match(text.begin(), text.end(), expression), end; match != end;
+         ++match)
+        found += (found.empty() ? "" : " ") + (*match)[1].str();
+    return found;
+}
+
+static std::string write(const HBRef<VORScene>& scene)
+{
+    TemporaryFolder folder;
+    scene->writeToURL(HBURLCreateWithFileSystemPath(folder / "scene.dae"), nullptr, nullptr);
+    return folder.read("scene.dae");
+}
+
+// They take one number for each name.
+TEST(ZDRIOColladaAnimationWriter, TellsOtherProgramsWhatTheNumbersAre)
+{
+    const struct {
+        const char *owner, *keyPath;
+        HBRef<HBObject> from, to;
+        const char *names, *type, *stride;
+    } cases[] = {
+        {"", "position", vector(0, 0, 0), vector(1, 2, 3), "X Y Z", "float", "3"},
+        {"", "position.y", HBNumberCreate(0), HBNumberCreate(1), "Y", "float", "1"},
+        {"", "scale", vector(1, 1, 1), vector(1, 2, 3), "X Y Z", "float", "3"},
+        {"material", "diffuse.color", color(1, 0, 0), color(0, 1, 0), "R G B A", "float", "4"},
+        {"light", "color", color(1, 0, 0), color(0, 1, 0), "R G B", "float", "3"},
+        {"", "rotation", turn(0, 1, 0, 0), turn(0, 1, 0, 2), "ANGLE", "float", "1"},
+        {"", "opacity", HBNumberCreate(0), HBNumberCreate(1), "TRANSFORM", "float", "1"},
+        {"", "transform", transform(1, 0), transform(2, 3), "TRANSFORM", "float4x4", "16"},
+    };
+    for (const auto& [owner, keyPath, from, to, names, type, stride] : cases) {
+        for (double beginTime : {0, 1}) {
+            for (bool isEased : {false, true}) {
+                SCOPED_TRACE(HBFormat("%s from %g s on, eased: %d", keyPath, beginTime, isEased));
+                auto animation = HCKeyframeAnimationCreate(HBStringCreate(keyPath));
+                animation->values = {from, to, from};
+                animation->beginTime = beginTime;
+                animation->duration = 2;
+                animation->usesSceneTimeBase = true;
+                if (isEased) // the first of two ways
+                    animation->timingFunctions = {HCMediaTimingFunctionCreate(0.42f, 0, 1, 1)};
+                MovedNode moved;
+                moved.find(owner)->addAnimation(animation);
+                auto text = write(moved.scene);
+                auto begin = text.find("-output\"");
+                auto output = text.substr(begin, text.find("</source>", begin) - begin);
+                EXPECT_EQ(findInText(output, HBFormat("name=\"(\\w+)\" type=\"%s\"", type)), names);
+                EXPECT_EQ(findInText(output, "stride=\"(\\d+)\""), stride);
+            }
         }
     }
 }
