@@ -25,6 +25,7 @@
 
 using ZDRIOCollada::createXSNameStringFromString;
 using ZDRIOCollada::Element;
+using ZDRIOCollada::KeyClock;
 using ZDRIOCollada::Keys;
 
 static constexpr double kDegrees = 180 / std::numbers::pi;
@@ -215,7 +216,9 @@ struct Animation {
     std::string identifier, name{};
     std::string target{};
     bool isColor = false;
+    ZDRTransforms* turned = nullptr; // when its values are an axis and an angle
     Keys keys{};
+    KeyClock clock{}; // says when it is shown
     std::vector<Animation> members{};
 };
 using Animations = std::vector<Animation>;
@@ -226,11 +229,15 @@ struct AnimationWriter {
 
     ZDRModelInfo resolve(const ZDRAnimationChannel* channel) const;
     void addChannel(const ZDRAnimationChannel* channel, const ZDRAnimation* namesake,
-        const ZDRIOCollada::KeyClock& clock, Animations& animations) const;
-    void add(const ZDRModelInfo& value, Keys keys, const std::string& identifier,
-        const std::string& name, Animations& animations) const;
-    void addRotation(ZDRTransforms* transforms, Animation& animation) const;
-    Animations collect(ZDRAnimationGroup* group, const ZDRIOCollada::KeyClock& clock);
+        const KeyClock& clock, Animations& animations) const;
+    void add(const ZDRModelInfo& value, Animation animation, Animations& animations) const;
+    Animation partOf(const Animation& whole, size_t number) const;
+    void turnAboutOneAxis(Animation& animation) const;
+    Animations collect(ZDRAnimationGroup* group, const KeyClock& clock);
+
+    bool splitCurves(const std::vector<Animation*>& curves) const;
+    void joinCurves(Animations& animations) const;
+    void finishCurves(Animations& animations) const;
 
     void writeKeyframeAnimationSources(const Animation& animation) const;
     void writeKeyframeAnimationSampler(const Animation& animation) const;
@@ -262,8 +269,17 @@ ZDRModelInfo AnimationWriter::resolve(const ZDRAnimationChannel* channel) const
     return place.address ? place : ZDRHBTypeGetModelInfoAtSplittedPath(root, path, nullptr, false);
 }
 
+// One of its numbers, with an identifier of its own.
+Animation AnimationWriter::partOf(const Animation& whole, size_t number) const
+{
+    Animation part{number ? context.takeFreeID(whole.identifier) : whole.identifier, whole.name};
+    part.keys = whole.keys.ofNumbers(number, 1);
+    part.clock = whole.clock;
+    return part;
+}
+
 // Other programs know turns about one axis only. So only the angle is driven where it stays.
-void AnimationWriter::addRotation(ZDRTransforms* transforms, Animation& animation) const
+void AnimationWriter::turnAboutOneAxis(Animation& animation) const
 {
     Keys& keys = animation.keys;
     auto axisOf = [](const double* rotation) -> ZDRVector3 {
@@ -271,8 +287,10 @@ void AnimationWriter::addRotation(ZDRTransforms* transforms, Animation& animatio
         ZDRVector3Normalize(&axis);
         return axis;
     };
-    const auto& rest = ZDRTransformsGetAxisAngleRotation(transforms);
-    ZDRVector3 axis = rest.w != 0 ? axisOf(&rest.x) : ZDRVector3();
+    // That of another curve, or of the node at rest.
+    const ZDRVector4* known = context.rotationAxes.find(animation.turned);
+    const auto& rest = known ? *known : ZDRTransformsGetAxisAngleRotation(animation.turned);
+    ZDRVector3 axis = known || rest.w != 0 ? axisOf(&rest.x) : ZDRVector3();
     bool isShared = true;
     for (size_t i = 0; i < keys.values.size(); i += 4) {
         ZDRVector3 other = axisOf(&keys.values[i]);
@@ -280,10 +298,9 @@ void AnimationWriter::addRotation(ZDRTransforms* transforms, Animation& animatio
             axis = other;
         isShared &= ZDRVector3IsZero(other) || ZDRVector3Length(axis - other) < 1e-9;
     }
-    keys.convert([](size_t number, double v) { return number == 3 ? v * kDegrees : v; });
-    if (!isShared || ZDRVector3IsZero(axis) || context.rotationAxes.contains(transforms))
+    if (!isShared || ZDRVector3IsZero(axis))
         return;
-    context.rotationAxes.set(transforms, {axis.x, axis.y, axis.z, 0});
+    context.rotationAxes.set(animation.turned, {axis.x, axis.y, axis.z, 0});
     keys = keys.ofNumbers(3, 1);
     animation.target += ".ANGLE";
 }
@@ -345,33 +362,33 @@ static void applyIntensity(ZDRModelInfo& value, Keys& keys)
     }
 }
 
-void AnimationWriter::add(const ZDRModelInfo& value, Keys keys, const std::string& identifier,
-    const std::string& name, Animations& animations) const
+void AnimationWriter::add(
+    const ZDRModelInfo& value, Animation animation, Animations& animations) const
 {
     auto transforms = HBCast<ZDRTransforms>(value.owner);
     ZDRTransforms::Parts* parts = transforms ? transforms->parts.get() : nullptr;
     if (parts && value.address == &parts->euler && value.baseType == kZDRBaseTypeVector3) {
         double* angles = &parts->euler.x;
         for (size_t i = 0; i < 3; i++)
-            add({transforms, angles + i, kZDRBaseTypeDouble}, keys.ofNumbers(i, 1),
-                i ? context.takeFreeID(identifier) : identifier, name, animations);
+            add({transforms, angles + i, kZDRBaseTypeDouble}, partOf(animation, i), animations);
         return;
     }
     auto place = Finder{context, value}.copyComponentForAddress();
     if (!place)
         return;
-    Animation animation{identifier, name};
     animation.isColor = value.baseType == kZDRBaseTypeColor4;
-    animation.keys = std::move(keys);
     animation.target = place->element;
     if (place->address)
         animation.target += "/" + context.copySIDForAddress(value.owner, place->address);
     animation.target += place->component;
 
-    if (parts && place->address == &parts->axisAngle && place->component.empty()) {
-        addRotation(transforms, animation);
-    } else if (place->component == ".ANGLE") {
-        animation.keys.convert([](size_t, double angle) { return angle * kDegrees; });
+    bool isWholeTurn = parts && place->address == &parts->axisAngle && place->component.empty();
+    if (isWholeTurn)
+        animation.turned = transforms;
+    if (isWholeTurn || place->component == ".ANGLE") {
+        size_t angle = animation.keys.width - 1;
+        animation.keys.convert(
+            [&](size_t number, double v) { return number == angle ? v * kDegrees : v; });
     } else {
         translate(value, animation.keys);
     }
@@ -379,16 +396,14 @@ void AnimationWriter::add(const ZDRModelInfo& value, Keys keys, const std::strin
 }
 
 void AnimationWriter::addChannel(const ZDRAnimationChannel* channel, const ZDRAnimation* namesake,
-    const ZDRIOCollada::KeyClock& clock, Animations& animations) const
+    const KeyClock& clock, Animations& animations) const
 {
     auto animation = HBCast<ZDRKeyframedAnimation>(channel->animation);
     if (!animation)
         return;
     ZDRModelInfo value = resolve(channel);
-    double speed = animation->speed != 0 ? std::abs(animation->speed) : 1;
-    Keys keys = value.address ? ZDRIOCollada::copyKeys(animation, value,
-                    {clock.start + clock.scale * animation->beginTime, clock.scale / speed})
-                              : Keys();
+    KeyClock inside = clock.inside(animation);
+    Keys keys = value.address ? ZDRIOCollada::copyKeys(animation, value, inside) : Keys();
     if (keys.times.empty()) {
         ZDRLogWarn(
             "ZDRIO(warn) _writeAnimationChannel: animation not supported - won't be exported\n");
@@ -406,18 +421,19 @@ void AnimationWriter::addChannel(const ZDRAnimationChannel* channel, const ZDRAn
         context.takenIDs.set(identifier);
     }
     auto name = xmlNameOf(animation);
-    add(value, std::move(keys), identifier, name.empty() ? xmlNameOf(namesake) : name, animations);
+    Animation made{identifier, name.empty() ? xmlNameOf(namesake) : name};
+    made.keys = std::move(keys);
+    made.clock = inside;
+    add(value, std::move(made), animations);
 }
 
 // A group with one member has no element of its own. What can't be written leaves nothing behind.
-Animations AnimationWriter::collect(ZDRAnimationGroup* group, const ZDRIOCollada::KeyClock& clock)
+Animations AnimationWriter::collect(ZDRAnimationGroup* group, const KeyClock& clock)
 {
     if (context.written.contains(group))
         return {};
     context.written.set(group);
-    double speed = group->speed != 0 ? std::abs(group->speed) : 1;
-    ZDRIOCollada::KeyClock inside{
-        clock.start + clock.scale * group->beginTime, clock.scale / speed};
+    KeyClock inside = clock.inside(group);
     bool isDiscarded = group->channels->count() + group->subGroups->count() == 1;
     Animations members;
     for (ZDRAnimationChannel* channel : HBEach<ZDRAnimationChannel>(group->channels))
@@ -438,7 +454,7 @@ Animations AnimationWriter::collect(ZDRAnimationGroup* group, const ZDRIOCollada
     return members;
 }
 
-// Writing
+// Curves
 
 // Other programs take one number for each name, and tell by it what the number is.
 static std::vector<const char*> nameNumbers(const Animation& animation)
@@ -454,6 +470,94 @@ static std::vector<const char*> nameNumbers(const Animation& animation)
     auto names = animation.isColor ? kColor : kVector;
     return {names, names + width};
 }
+
+static void findCurves(Animations& animations, std::vector<Animation*>& curves)
+{
+    for (auto& animation : animations) {
+        if (animation.members.empty())
+            curves.push_back(&animation);
+        findCurves(animation.members, curves);
+    }
+}
+
+static void removeEmpty(Animations& animations)
+{
+    std::erase_if(animations, [](Animation& animation) {
+        bool isGroup = !animation.members.empty();
+        removeEmpty(animation.members);
+        return isGroup ? animation.members.empty() : animation.keys.times.empty();
+    });
+}
+
+// Where another curve drives only one of its numbers, a value has a curve for each of them.
+bool AnimationWriter::splitCurves(const std::vector<Animation*>& curves) const
+{
+    HBTable<std::string> targets;
+    for (const Animation* curve : curves)
+        targets.set(curve->target);
+    bool areSplit = false;
+    for (Animation* curve : curves) {
+        auto names = nameNumbers(*curve);
+        auto targetOf = [&](const char* name) { return curve->target + "." + name; };
+        if (std::ranges::none_of(
+                names, [&](const char* name) { return targets.contains(targetOf(name)); }))
+            continue;
+        Animation whole{context.takeFreeID(curve->identifier), curve->name};
+        for (size_t i = 0; i < names.size(); i++) {
+            whole.members.push_back(partOf(*curve, i));
+            whole.members.back().target = targetOf(names[i]);
+        }
+        *curve = std::move(whole);
+        areSplit = true;
+    }
+    return areSplit;
+}
+
+// Programs play one curve for each value, the last one. So those of which both are seen become one.
+void AnimationWriter::joinCurves(Animations& animations) const
+{
+    std::vector<Animation*> curves;
+    findCurves(animations, curves);
+    if (splitCurves(curves)) {
+        curves.clear();
+        findCurves(animations, curves);
+    }
+    HBTable<std::string, Animation*> shown;
+    for (Animation* curve : curves) {
+        Animation* below = std::exchange(shown[curve->target], curve);
+        // A value and its first number may have the same address.
+        if (!below || below->keys.width != curve->keys.width)
+            continue;
+        ZDRIOCollada::bendAlike(below->keys, curve->keys);
+        KeyClock &time = below->clock, &later = curve->clock;
+        if (std::max(later.from, 0.0) <= std::max(time.from, 0.0) && later.to >= time.to)
+            continue; // the one below is never seen
+        below->keys.cover(std::exchange(curve->keys, {}), later.from, later.to);
+        time.from = std::min(time.from, later.from);
+        time.to = std::max(time.to, later.to);
+        time.last = std::max(time.last, later.last);
+        shown[curve->target] = below;
+    }
+    removeEmpty(animations);
+}
+
+// Where nothing moves any more, values needn't rest: later keys would make the scene longer.
+void AnimationWriter::finishCurves(Animations& animations) const
+{
+    std::vector<Animation*> curves;
+    findCurves(animations, curves);
+    double end = ZDRSceneGetEndTime(context.scene);
+    for (const Animation* curve : curves)
+        end = std::max(end, std::min(curve->keys.times.back(), curve->clock.last));
+    for (Animation* curve : curves) {
+        curve->keys.endAt(end);
+        if (curve->turned)
+            turnAboutOneAxis(*curve);
+        curve->keys.unifyKinds();
+    }
+}
+
+// Writing
 
 void AnimationWriter::writeKeyframeAnimationSources(const Animation& animation) const
 {
@@ -541,21 +645,26 @@ void ZDRIOCollada::writeAnimations(ZDRIOColladaExportContext& context)
     auto groups = ZDRLibraryCopyEntriesWithKind(
         context.library, HBClassGetTypeID(kZDRAnimationGroupContextClass));
     AnimationWriter writer{context};
-    Animations animations;
     std::vector<ZDRAnimationGroup*> clips;
-    auto collect = [&](ZDRAnimationGroup* group) {
-        for (auto& animation : writer.collect(group, {}))
-            animations.push_back(std::move(animation));
+    auto collect = [&](ZDRAnimationGroup* group, Animations& list) {
+        std::ranges::move(writer.collect(group, {}), std::back_inserter(list));
     };
+    // Clips name their members, which stay apart, and come before what is to be seen.
+    Animations animations, others;
     for (ZDRAnimationGroup* group : HBEach<ZDRAnimationGroup>(groups)) {
-        if (!ZDRAnimationGroupIsAnimationClip(group)) {
-            collect(group);
+        if (!ZDRAnimationGroupIsAnimationClip(group))
             continue;
-        }
         clips.push_back(group);
         for (ZDRAnimationGroup* member : HBEach<ZDRAnimationGroup>(group->subGroups))
-            collect(member);
+            collect(member, animations);
     }
+    for (ZDRAnimationGroup* group : HBEach<ZDRAnimationGroup>(groups)) {
+        if (!ZDRAnimationGroupIsAnimationClip(group))
+            collect(group, others);
+    }
+    writer.joinCurves(others);
+    std::ranges::move(others, std::back_inserter(animations));
+    writer.finishCurves(animations);
     if (animations.empty())
         return;
     {

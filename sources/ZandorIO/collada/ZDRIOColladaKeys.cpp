@@ -53,6 +53,221 @@ Keys Keys::repeated(size_t count) const
     return wide;
 }
 
+// Cutting and joining
+
+// Times so close to each other are the same.
+static constexpr double kSameTime = 1e-6;
+// Where a value jumps, two keys are so far apart: no frame falls between them, and other programs
+// take keys of one time for one.
+static constexpr double kJump = 0.001;
+
+// What is between the points of a cubic Bezier curve at three places on it, from 0 to 1: the points
+// of a part of it are what its ends blend.
+static double blend(const double (&points)[4], double u, double v, double w)
+{
+    return points[0] * (1 - u) * (1 - v) * (1 - w)
+        + points[1] * (u * (1 - v) * (1 - w) + v * (1 - u) * (1 - w) + w * (1 - u) * (1 - v))
+        + points[2] * (u * v * (1 - w) + v * w * (1 - u) + w * u * (1 - v)) + points[3] * u * v * w;
+}
+
+// The curve is taken to rise all the way.
+static double placeOfHeight(const double (&points)[4], double height)
+{
+    double low = 0, high = 1;
+    for (int i = 0; i < 60; i++) {
+        double middle = (low + high) / 2;
+        (blend(points, middle, middle, middle) < height ? low : high) = middle;
+    }
+    return height <= points[0] ? 0 : height >= points[3] ? 1 : low;
+}
+
+void Keys::append(const Keys& other, size_t first, size_t last)
+{
+    auto add = [&](auto& list, const auto& more, size_t count) {
+        list.insert(list.end(), more.begin() + ptrdiff_t(first * count),
+            more.begin() + ptrdiff_t(last * count));
+    };
+    add(times, other.times, 1);
+    add(values, other.values, width);
+    add(kinds, other.kinds, 1);
+    if (other.isBent()) {
+        add(in, other.in, 2 * width);
+        add(out, other.out, 2 * width);
+    }
+}
+
+Keys Keys::part(size_t first, size_t last) const
+{
+    Keys some{{}, {}, width, {}, {}, {}};
+    some.append(*this, first, last);
+    return some;
+}
+
+void Keys::endAt(double time)
+{
+    auto end = std::ranges::upper_bound(times, time + kSameTime);
+    *this = part(0, size_t(end - times.begin()));
+}
+
+// At a third and two thirds of the way to the next key. They let the time pass evenly.
+void Keys::layHandles(size_t key)
+{
+    for (size_t i = key * width; i < (key + 1) * width; i++) {
+        size_t next = i + width;
+        for (auto [handle, part] : {std::pair(&out[2 * i], 1.0 / 3), {&in[2 * next], 2.0 / 3}}) {
+            handle[0] = std::lerp(times[key], times[key + 1], part);
+            handle[1] = std::lerp(values[i], values[next], part);
+        }
+    }
+}
+
+void Keys::bend()
+{
+    if (isBent())
+        return;
+    for (size_t i = 0; i < values.size(); i++)
+        in.insert(in.end(), {times[i / width], values[i]});
+    out = in;
+    for (size_t key = 0; key + 1 < times.size(); key++)
+        layHandles(key);
+}
+
+// Puts a new key onto the way between its neighbours, which doesn't change.
+void Keys::splitWay(size_t key)
+{
+    double time = times[key], start = times[key - 1], end = times[key + 1];
+    for (size_t i = key * width; i < (key + 1) * width; i++) {
+        size_t last = i - width, next = i + width;
+        if (!isBent()) {
+            values[i] = std::lerp(values[last], values[next], (time - start) / (end - start));
+            continue;
+        }
+        const double moments[] = {start, out[2 * last], in[2 * next], end};
+        const double heights[] = {values[last], out[2 * last + 1], in[2 * next + 1], values[next]};
+        double s = placeOfHeight(moments, time);
+        values[i] = blend(heights, s, s, s);
+        for (size_t k : {0, 1}) {
+            const auto& points = k ? heights : moments;
+            out[2 * last + k] = blend(points, 0, 0, s);
+            in[2 * i + k] = blend(points, 0, s, s);
+            out[2 * i + k] = blend(points, s, s, 1);
+            in[2 * next + k] = blend(points, s, 1, 1);
+        }
+    }
+}
+
+size_t Keys::cut(double time)
+{
+    auto place = size_t(std::ranges::lower_bound(times, time - kSameTime) - times.begin());
+    if (place < times.size() && times[place] <= time + kSameTime)
+        return place;
+    size_t before = place ? place - 1 : 0;
+    bool moves = place && place < times.size() && kinds[before] != Step;
+    Keys parts = part(0, place);
+    parts.append(*this, before, before + 1);
+    parts.append(*this, place, times.size());
+    parts.times[place] = time;
+    if (moves) {
+        parts.splitWay(place);
+    } else {
+        parts.kinds[before] = parts.kinds[place] = Step;
+        for (size_t i = 2 * place * width; isBent() && i < 2 * (place + 1) * width; i += 2)
+            parts.in[i] = parts.out[i] = time;
+    }
+    *this = std::move(parts);
+    return place;
+}
+
+void bendAlike(Keys& a, Keys& b)
+{
+    if (a.isBent() || b.isBent()) {
+        a.bend();
+        b.bend();
+    }
+}
+
+void Keys::cover(Keys above, double from, double to)
+{
+    bendAlike(*this, above);
+    Keys whole = part(0, 0);
+    size_t first = 0;
+    if (from > 0) {
+        first = above.cut(from);
+        size_t place = cut(from);
+        auto value = values.begin() + ptrdiff_t(place * width);
+        if (std::equal(
+                value, value + ptrdiff_t(width), above.values.begin() + ptrdiff_t(first * width))) {
+            whole.append(*this, 0, place); // it goes on from there
+            if (isBent())
+                std::copy_n(in.begin() + ptrdiff_t(2 * place * width), 2 * width,
+                    above.in.begin() + ptrdiff_t(2 * first * width));
+        } else {
+            whole.append(*this, 0, cut(from - kJump) + 1);
+            whole.kinds.back() = Step;
+        }
+    }
+    size_t last = to < HUGE_VAL ? above.cut(to) + 1 : above.times.size();
+    whole.append(above, first, last);
+    if (to < HUGE_VAL) {
+        whole.kinds.back() = Step;
+        size_t place = cut(to + kJump);
+        whole.append(*this, place, times.size());
+    }
+    *this = std::move(whole);
+}
+
+void Keys::unifyKinds()
+{
+    if (times.size() > 1)
+        kinds.back() = kinds[times.size() - 2];
+    auto isAlways = [&](Kind kind) { return std::ranges::count(kinds, kind) == std::ssize(kinds); };
+    if (isAlways(isBent() ? Bezier : Step))
+        return;
+    Keys even = part(0, 0);
+    for (size_t key = 0; key < times.size(); key++) {
+        even.append(*this, key, key + 1);
+        auto value = values.begin() + ptrdiff_t(key * width);
+        if (kinds[key] == Step && key + 1 < times.size()
+            && times[key + 1] - times[key] > kJump + kSameTime
+            && !std::equal(value, value + ptrdiff_t(width), value + ptrdiff_t(width))) {
+            even.append(*this, key, key + 1);
+            even.times.back() = times[key + 1] - kJump;
+        }
+    }
+    for (size_t key = 0; isBent() && key + 1 < even.times.size(); key++) {
+        if (even.kinds[key] == Step)
+            even.layHandles(key);
+    }
+    std::ranges::fill(even.kinds, isBent() ? Bezier : Linear);
+    *this = std::move(even);
+}
+
+// Time
+
+KeyClock KeyClock::inside(const ZDRAnimation* animation) const
+{
+    KeyClock inner = *this;
+    inner.start += scale * animation->beginTime;
+    if (!(animation->duration > 0))
+        return inner; // it never ends
+    if (animation->speed != 0)
+        inner.scale /= std::abs(animation->speed);
+    uint16_t fills = ZDRAnimationGetFillModeMask(animation);
+    // Cycles after the first one aren't written. Its last value stays meanwhile.
+    double end = inner.start + inner.scale * animation->duration;
+    double over = inner.start + inner.scale * ZDRAnimationGetTotalDuration(animation);
+    bool isTooLate = inner.start > last + kSameTime, isTooEarly = over < first - kSameTime;
+    if (inner.start > first + kSameTime) {
+        if (!(fills & kZDRFillModeBackwards))
+            inner.from = isTooLate ? HUGE_VAL : inner.start;
+        inner.first = std::min(inner.start, last);
+    }
+    if (over < last - kSameTime && !(fills & kZDRFillModeForwards))
+        inner.to = isTooEarly ? -HUGE_VAL : over;
+    inner.last = std::clamp(end, inner.first, last);
+    return inner;
+}
+
 // Values
 
 static void appendNumbers(ZDRBaseType type, const void* bytes, std::vector<double>& numbers)
@@ -86,48 +301,28 @@ namespace {
         double a, b, c, d;
 
         bool isStraight() const { return a == b && c == d; }
-        double placeOfHeight(double height) const;
         double timeOfHeight(double height) const;
         Curve part(double from, double to) const;
     };
 
 } // namespace
 
-// Between two numbers of a cubic Bezier curve from 0 to 1 that are next to each other in their
-// places on it: its control points are what it blends at its ends.
-static double blend(double p1, double p2, double u, double v, double w)
-{
-    return p1 * (u * (1 - v) * (1 - w) + v * (1 - u) * (1 - w) + w * (1 - u) * (1 - v))
-        + p2 * (u * v * (1 - w) + v * w * (1 - u) + w * u * (1 - v)) + u * v * w;
-}
-
-// The curve is taken to rise all the way.
-double Curve::placeOfHeight(double height) const
-{
-    double low = 0, high = 1;
-    for (int i = 0; i < 60; i++) {
-        double middle = (low + high) / 2;
-        (blend(b, d, middle, middle, middle) < height ? low : high) = middle;
-    }
-    return height <= 0 ? 0 : height >= 1 ? 1 : low;
-}
-
 double Curve::timeOfHeight(double height) const
 {
-    double s = placeOfHeight(height);
-    return blend(a, c, s, s, s);
+    double s = placeOfHeight({0, b, d, 1}, height);
+    return blend({0, a, c, 1}, s, s, s);
 }
 
 // What lies between two heights, as a curve of its own.
 Curve Curve::part(double from, double to) const
 {
-    double s = placeOfHeight(from), t = placeOfHeight(to);
-    auto scaled = [&](double p1, double p2, double u, double v, double w) {
-        double start = blend(p1, p2, s, s, s), end = blend(p1, p2, t, t, t);
-        return end > start ? (blend(p1, p2, u, v, w) - start) / (end - start) : 0;
+    double s = placeOfHeight({0, b, d, 1}, from), t = placeOfHeight({0, b, d, 1}, to);
+    auto scaled = [&](const double(&points)[4], double u, double v, double w) {
+        double start = blend(points, s, s, s), end = blend(points, t, t, t);
+        return end > start ? (blend(points, u, v, w) - start) / (end - start) : 0;
     };
-    return {
-        scaled(a, c, s, s, t), scaled(b, d, s, s, t), scaled(a, c, s, t, t), scaled(b, d, s, t, t)};
+    return {scaled({0, a, c, 1}, s, s, t), scaled({0, b, d, 1}, s, s, t),
+        scaled({0, a, c, 1}, s, t, t), scaled({0, b, d, 1}, s, t, t)};
 }
 
 // Keys
@@ -150,7 +345,8 @@ namespace {
         void readCurves();
         void addHandles();
         void sample();
-        void beginAtRest(double start);
+        std::vector<double> copyRest() const;
+        void showAt(const KeyClock& clock);
     };
 
 } // namespace
@@ -171,6 +367,10 @@ void KeyReader::readTimes(const KeyClock& clock)
         if (whole)
             part = whole->timeOfHeight(part);
         keys.times.push_back(clock.start + clock.scale * part * length);
+    }
+    for (size_t i = count() - 1; i > 0; i--) {
+        if (keys.times[i - 1] > keys.times[i] - kSameTime)
+            keys.times[i - 1] = keys.times[i] - kJump;
     }
 }
 
@@ -220,27 +420,22 @@ void KeyReader::readCurves()
     }
 }
 
-// Handles a third of the way from the keys let the time pass evenly.
 void KeyReader::addHandles()
 {
     static constexpr double kThird = 1.0 / 3;
+    static constexpr Curve kEven{kThird, kThird, 2 * kThird, 2 * kThird};
     size_t width = keys.width;
-    keys.in.resize(2 * keys.values.size());
-    keys.out.resize(2 * keys.values.size());
-    for (size_t i = 0; i < keys.values.size(); i++) {
-        keys.in[2 * i] = keys.out[2 * i] = keys.times[i / width];
-        keys.in[2 * i + 1] = keys.out[2 * i + 1] = keys.values[i];
-    }
+    keys.bend();
     for (size_t key = 0; key + 1 < count(); key++) {
         double start = keys.times[key], length = keys.times[key + 1] - start;
-        auto curve = curves[key].value_or(Curve{kThird, kThird, 2 * kThird, 2 * kThird});
-        if (keys.kinds[key] == Keys::Step)
-            continue;
+        auto curve = curves[key].value_or(kEven);
         bool isCubic = keys.kinds[key] == Keys::Bezier;
+        if (keys.kinds[key] == Keys::Step || (!isCubic && !curves[key]))
+            continue;
         if (isCubic && curves[key]
             && (std::abs(curve.b - kThird) > 1e-6 || std::abs(curve.d - 2 * kThird) > 1e-6)) {
             ZDRIOLogErr("a document can't hold the timing function of a cubic way");
-            curve = {kThird, kThird, 2 * kThird, 2 * kThird};
+            curve = kEven;
         }
         for (size_t i = key * width; i < (key + 1) * width; i++) {
             size_t next = i + width;
@@ -258,8 +453,7 @@ void KeyReader::addHandles()
                 keys.in[2 * next + 1] = std::lerp(from, to, curve.d);
             }
         }
-        if (curves[key])
-            keys.kinds[key] = Keys::Bezier;
+        keys.kinds[key] = Keys::Bezier;
     }
 }
 
@@ -303,33 +497,39 @@ void KeyReader::sample()
     keys = std::move(samples);
 }
 
-// Until it begins, an animation shows nothing, unless it is told to.
-void KeyReader::beginAtRest(double start)
+// Without their axis where nothing is turned.
+std::vector<double> KeyReader::copyRest() const
 {
-    bool fills = ZDRAnimationGetFillModeMask(animation) & kZDRFillModeBackwards;
-    if (start <= 0 || fills)
-        return;
     std::vector<double> rest;
     appendNumbers(place.baseType, place.address, rest);
-    if (rest.size() != keys.width)
-        return;
-    keys.times.insert(keys.times.begin(), 0);
-    keys.values.insert(keys.values.begin(), rest.begin(), rest.end());
-    keys.kinds.insert(keys.kinds.begin(), Keys::Step);
-    if (!keys.isBent())
-        return;
-    std::vector<double> handles;
-    for (double number : rest)
-        handles.insert(handles.end(), {0, number});
-    keys.in.insert(keys.in.begin(), handles.begin(), handles.end());
-    keys.out.insert(keys.out.begin(), handles.begin(), handles.end());
+    if (place.typeSemantic == kZDRTypeSemanticQuaternion) {
+        ZDRVector4 turn;
+        ZDRQuaternionGetAxisAngle({rest[0], rest[1], rest[2], rest[3]}, &turn);
+        rest = {turn.x, turn.y, turn.z, turn.w};
+    }
+    bool isTurn = place.typeSemantic == kZDRTypeSemanticQuaternion
+        || place.typeSemantic == kZDRTypeSemanticAxisAngle;
+    return isTurn && rest[3] == 0 ? std::vector<double>(4) : rest;
+}
+
+// Only what the clock passes is shown, and the value at rest before and after it.
+void KeyReader::showAt(const KeyClock& clock)
+{
+    size_t first = clock.first > keys.times.front() ? keys.cut(clock.first) : 0;
+    size_t last = clock.last < keys.times.back() ? keys.cut(clock.last) + 1 : keys.times.size();
+    keys = keys.part(first, last);
+    if (std::vector<double> rest = copyRest(); rest.size() == keys.width) {
+        Keys resting{{0}, rest, keys.width, {Keys::Step}, {}, {}};
+        resting.cover(std::move(keys), clock.from, clock.to);
+        keys = std::move(resting);
+    }
 }
 
 Keys copyKeys(
     const ZDRKeyframedAnimation* animation, const ZDRModelInfo& place, const KeyClock& clock)
 {
     ZDRKeyframeController* controller = animation->controller;
-    if (!controller)
+    if (!controller || !clock.isShown())
         return {};
     ZDRKeyframeControllerSetup(controller);
     KeyReader reader{animation, place, ZDRKeyframeControllerCopyKeyframes(controller)};
@@ -345,7 +545,7 @@ Keys copyKeys(
         reader.sample();
     else if (isBent)
         reader.addHandles();
-    reader.beginAtRest(clock.start);
+    reader.showAt(clock);
     return std::move(reader.keys);
 }
 

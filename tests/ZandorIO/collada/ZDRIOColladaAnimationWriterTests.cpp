@@ -16,6 +16,7 @@
 
 #include <cmath>
 #include <regex>
+#include <set>
 
 using Numbers = std::vector<double>;
 
@@ -133,6 +134,12 @@ static HBRef<HBObject> transform(double stretch, double x)
     return VORBoxValue(HCTransform3D{stretch, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, 0, 0, 1});
 }
 
+static void setEnd(const HBRef<VORScene>& scene, double seconds)
+{
+    HBRef<ZDRScene> core = HBCast<ZDRScene>(scene->coreObject());
+    ZDRSceneSetEndTime(core, seconds);
+}
+
 TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
 {
     auto number = [](double value) -> HBRef<HBObject> { return HBNumberCreate(value); };
@@ -190,8 +197,8 @@ TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
         {"morpher", "weights[1]", "weights[1]", {number(0), number(1), number(0.5)}},
     };
     for (const auto& [owner, keyPath, path, values] : cases) {
-        for (auto kind :
-            {"straight", "stepped", "eased", "eased as a whole", "cubic", "late", "in a group"}) {
+        for (auto kind : {"straight", "stepped", "eased", "eased as a whole", "cubic", "late",
+                 "at rest before and after", "in a group"}) {
             std::string_view name = kind;
             SCOPED_TRACE(HBFormat("%s %s %s", owner, keyPath, kind));
             auto animation = HCKeyframeAnimationCreate(HBStringCreate(keyPath));
@@ -212,12 +219,17 @@ TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
                 animation->beginTime = 0.5;
                 animation->duration = 1;
                 animation->fillMode = kHCFillModeBoth;
+            } else if (name == "at rest before and after") {
+                animation->beginTime = 0.51;
+                animation->duration = 0.98;
+                animation->timingFunctions = {ease};
             }
             auto group = HCAnimationGroupCreate();
             group->animations = {animation};
             group->duration = 2;
             group->usesSceneTimeBase = true;
             MovedNode moved;
+            setEnd(moved.scene, 2);
             moved.find(owner)->addAnimation(
                 name == "in a group" ? HBRef<HCAnimation>(group) : animation, "moving"_hb);
             auto read = writeAndRead(moved.scene);
@@ -247,7 +259,7 @@ static std::string write(const HBRef<VORScene>& scene)
     return folder.read("scene.dae");
 }
 
-// They take one number for each name.
+// They take one number for each name, and leave out curves whose ways are of several kinds.
 TEST(ZDRIOColladaAnimationWriter, TellsOtherProgramsWhatTheNumbersAre)
 {
     const struct {
@@ -282,9 +294,103 @@ TEST(ZDRIOColladaAnimationWriter, TellsOtherProgramsWhatTheNumbersAre)
                 auto output = text.substr(begin, text.find("</source>", begin) - begin);
                 EXPECT_EQ(findInText(output, HBFormat("name=\"(\\w+)\" type=\"%s\"", type)), names);
                 EXPECT_EQ(findInText(output, "stride=\"(\\d+)\""), stride);
+                std::istringstream kinds(findInText(text, "<Name_array[^>]*>([^<]*)<"));
+                std::set<std::string> known{std::istream_iterator<std::string>(kinds), {}};
+                EXPECT_EQ(known.size(), 1);
             }
         }
     }
+}
+
+namespace {
+
+// Of the node's x from one number to another.
+struct Movement {
+    double from, to, beginTime, duration;
+    HBString* fillMode = kHCFillModeRemoved;
+    const char* keyPath = "position.x";
+
+    HBRef<HCAnimation> create() const
+    {
+        auto animation = HCBasicAnimationCreate(HBStringCreate(keyPath));
+        bool isWhole = std::string_view(keyPath) == "position";
+        animation->fromValue = isWhole ? vector(from, 2, 3) : HBRef<HBObject>(HBNumberCreate(from));
+        animation->toValue = isWhole ? vector(to, 2, 3) : HBRef<HBObject>(HBNumberCreate(to));
+        setTime(animation);
+        return animation;
+    }
+    void setTime(HCAnimation* animation) const
+    {
+        animation->beginTime = beginTime;
+        animation->duration = duration;
+        animation->fillMode = fillMode;
+        animation->usesSceneTimeBase = true;
+    }
+};
+
+} // namespace
+
+// Each is shown in its time. Outside of that the node is where it rests, at 1, or where an earlier
+// movement holds it.
+TEST(ZDRIOColladaAnimationWriter, LetsMovementsFollowEachOther)
+{
+    HBString *const none = kHCFillModeRemoved, *const forwards = kHCFillModeForwards,
+                    *const backwards = kHCFillModeBackwards, *const both = kHCFillModeBoth;
+    const struct {
+        const char* name;
+        std::vector<Movement> movements;
+        Numbers places; // at 0.5, 1.5, 2.5 and 3.5 s
+        std::optional<Movement> group{};
+    } cases[] = {
+        {"first there, then there", {{0, 10, 0, 1}, {10, 20, 1, 1}}, {5, 15, 1, 1}},
+        {"and stays", {{0, 10, 0, 1, forwards}, {10, 20, 1, 1, forwards}}, {5, 15, 20, 20}},
+        {"in a group", {{0, 10, 0, 1}, {10, 20, 1, 1}}, {5, 15, 1, 1}, {{0, 0, 0, 4}}},
+        {"in a group, and stays", {{0, 10, 0, 1, forwards}, {10, 20, 1, 1, forwards}},
+            {5, 15, 20, 20}, {{0, 0, 0, 4}}},
+        {"back to the first", {{0, 10, 0, 1, forwards}, {50, 60, 1, 1}}, {5, 55, 10, 10}},
+        {"with a break", {{0, 10, 0, 1}, {10, 20, 2, 1}}, {5, 1, 15, 1}},
+        {"one within the other", {{0, 30, 0, 3}, {50, 60, 1, 1}}, {5, 55, 25, 1}},
+        {"one hides the other", {{0, 10, 0, 1}, {50, 60, 1, 1, backwards}}, {50, 55, 1, 1}},
+        {"as a whole, then one number",
+            {{0, 10, 0, 1, none, "position"}, {10, 20, 1, 1}, {20, 30, 2, 1, none, "position"}},
+            {5, 15, 25, 1}},
+        {"once", {{0, 10, 1, 1}}, {1, 5, 1, 1}},
+        {"once, in a late group", {{0, 10, 0, 1, both}}, {1, 5, 1, 1}, {{0, 0, 1, 1}}},
+        {"once, in a group that stays", {{0, 10, 0, 1, both}}, {0, 5, 10, 10},
+            {{0, 0, 1, 1, both}}},
+        {"longer than its group", {{0, 10, 0, 2}}, {2.5, 1, 1, 1}, {{0, 0, 0, 1}}},
+    };
+    for (const auto& [name, movements, places, group] : cases) {
+        SCOPED_TRACE(name);
+        MovedNode moved;
+        setEnd(moved.scene, 4);
+        std::vector<HBRef<HCAnimation>> animations;
+        for (const auto& movement : movements)
+            animations.push_back(movement.create());
+        if (group) {
+            auto together = HCAnimationGroupCreate();
+            together->animations = HBArrayOf<HCAnimation>(animations);
+            group->setTime(together);
+            animations = {together};
+        }
+        for (size_t i = 0; i < animations.size(); i++)
+            moved.node->addAnimation(animations[i], HBStringCreate(std::to_string(i)));
+        auto read = writeAndRead(moved.scene);
+        ASSERT_TRUE(read);
+        for (size_t i = 0; i < places.size(); i++) {
+            EXPECT_NEAR(valueAt(moved.scene, "", nullptr, double(i) + 0.5)[12], places[i], 1e-6);
+            EXPECT_NEAR(valueAt(read, "", nullptr, double(i) + 0.5)[12], places[i], 1e-6);
+        }
+    }
+}
+
+// A key after the last movement would make the scene longer in other programs.
+TEST(ZDRIOColladaAnimationWriter, EndsWithTheLastMovement)
+{
+    MovedNode moved;
+    moved.node->addAnimation(Movement{0, 10, 0, 2}.create());
+    auto text = write(moved.scene);
+    EXPECT_EQ(findInText(text, "<float_array id=\"[^\"]*-input-array\"[^>]*>([^<]*)"), "0 2");
 }
 
 TEST(ZDRIOColladaAnimationWriter, KeepsTheWayOfAnEasedMovement)
@@ -327,9 +433,11 @@ TEST(ZDRIOColladaAnimationWriter, KeepsClipsForTheApplication)
 {
     TemporaryFolder folder;
     auto path = folder.write("walk.dae",
-        colladaDocument(colladaAnimations(colladaAnimation("walk-x", "n/t.X", {{2, 3}, {4, 10}}))
+        colladaDocument(colladaAnimations(colladaAnimation("walk-x", "n/t.X", {{2, 3}, {4, 10}})
+                            + colladaAnimation("stop-x", "n/t.X", {{0, 1}, {10, 10}}))
                 + "<library_animation_clips><animation_clip id=\"walk\" start=\"2\" end=\"5\">"
-                  "<instance_animation url=\"#walk-x\"/></animation_clip>"
+                  "<instance_animation url=\"#walk-x\"/><instance_animation url=\"#stop-x\"/>"
+                  "</animation_clip>"
                   "</library_animation_clips>",
             "<node id=\"n\" name=\"n\"><translate sid=\"t\">1 0 0</translate></node>"));
     for (int i = 0; i < 2; i++) { // as it was written elsewhere, and by us
@@ -342,8 +450,12 @@ TEST(ZDRIOColladaAnimationWriter, KeepsClipsForTheApplication)
         ASSERT_TRUE(clip && ZDRAnimationGroupIsAnimationClip(clip));
         EXPECT_EQ(clip->timeOffset, 2);
         EXPECT_EQ(clip->duration, 3);
-        EXPECT_EQ(clip->subGroups->count(), 1);
+        ASSERT_EQ(clip->subGroups->count(), 2);
         EXPECT_EQ(valueAt(scene, "", nullptr, 2.5)[12], 1); // it waits
+        // They stay apart also when one follows the other.
+        auto next = clip->subGroups->at<ZDRAnimationGroup>(1);
+        ZDRAnimationSetFillModeMask(next, kZDRFillModeNone);
+        ZDRAnimationSetBeginTime(next, 3);
         ASSERT_TRUE(scene->writeToURL(
             url, HBDictionaryCreate({{VORSceneSourceInputSource, source.get()}}), nullptr));
     }

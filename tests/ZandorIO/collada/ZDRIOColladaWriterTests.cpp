@@ -209,7 +209,7 @@ TEST(ZDRIOColladaWriter, GivesBackWhatTheScenesOfApplicationsHave)
     }
 }
 
-// A turn, a colour, weights, or all of them as a group.
+// A turn, a place, a colour or weights, and some of them twice, one after the other.
 static void moveRandomly(Random& random, const HBRef<VORNode>& node)
 {
     auto move = [&](const HBRef<VORAnimatable>& owner, HBString* keyPath,
@@ -221,6 +221,13 @@ static void moveRandomly(Random& random, const HBRef<VORNode>& node)
         animation->calculationMode =
             random.is() ? kHCCalculationModeCubic : kHCCalculationModeLinear;
         owner->addAnimation(animation);
+        auto later = HCAnimationGroupCreate();
+        later->animations = {animation, animation};
+        later->beginTime = 2;
+        later->duration = 2;
+        later->usesSceneTimeBase = true;
+        if (random.is())
+            owner->addAnimation(later);
     };
     HBArrayOf<HBObject> colors{random.color(), random.color()};
     if (random.is())
