@@ -80,8 +80,7 @@ static void setUniforms(
     auto texture = [pass](const HBString* key) {
         return HBCast<ZDRTexture>(ZDRFXRenderPassGetInput(pass, key));
     };
-    auto picture = texture(kZDRFramebufferColorSlot0Key),
-         map = texture(kZDRFramebufferColorSlot1Key), depth = texture(kZDRFramebufferColorSlot2Key);
+    auto map = texture(kZDRFramebufferColorSlot1Key), depth = texture(kZDRFramebufferColorSlot2Key);
     auto node = HBCast<ZDRNode>(ZDRFXRenderPassGetInput(pass, kLightKey));
     const ZDRLight* light = node ? ZDRNodeGetLight(node) : nullptr;
     if (!depth)
@@ -100,11 +99,14 @@ static void setUniforms(
     uniforms.set(kInverseOfCamera, inverse);
     uniforms.set(kViewOfLight, ofLight);
     setLight(uniforms, node);
+    // In pixels of the viewport: the picture may be drawn larger, for some of the lights.
+    const ZDRFXContext* fxContext = context->fxContext;
     uniforms.set(kSoftenFactor,
-        light->shadowSoftenFactor / float(std::max({1.0, picture->width, picture->height})));
+        light->shadowSoftenFactor
+            / float(std::max({1.0, fxContext->viewportWidth, fxContext->viewportHeight})));
     ZDRRendererContextSetVector2UniformAtLocation(
         uniforms.renderer, uniforms.at(kKernel), kernel(), kKernelSize);
-    uniforms.set(kHasSamples, float(context->fxContext->sampleCount > 1));
+    uniforms.set(kHasSamples, float(fxContext->sampleCount > 1));
     uniforms.set(kShadowColor, light->shadowColor);
     // Between two depths there is nothing, also where the scene is drawn larger than the picture.
     ZDRRendererContextBindTexture(

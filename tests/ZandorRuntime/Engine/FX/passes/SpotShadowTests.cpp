@@ -179,6 +179,25 @@ TEST_P(SpotShadows, HaveASoftEdge)
     EXPECT_LT(renderer->at(16, 32)[0], 191);
 }
 
+// On both sides of a cover. The first one's shadow falls on a picture that is still large.
+TEST_P(SpotShadows, OfEqualLightsAreEquallySoftInLargerPictures)
+{
+    auto other = makeLamp();
+    ZDRNodeAddChildNode(root, other);
+    for (auto& [node, x] : {std::pair(lamp, 0.5), {other, -0.5}}) {
+        moveTo(node, {x, 0, 4});
+        ZDRLightSetShadowSoftenFactor(ZDRNodeGetLight(node), 3);
+    }
+    draw();
+    auto plain = std::move(renderer);
+    draw(kZDREngineRenderingOptionSubsampling);
+    for (int64_t column = 0; column < 64; column++) {
+        int32_t shade = renderer->at(column, 32)[1];
+        EXPECT_NEAR(shade, renderer->at(63 - column, 32)[1], 1) << column;
+        EXPECT_NEAR(shade, plain->at(column, 32)[1], 1) << column;
+    }
+}
+
 // By the depths d and m of ground and cover: min(1, 100 / e^d (d - m)) of the shadow's alpha. That
 // the camera's planes are fitted to the scene makes no difference.
 TEST_P(SpotShadows, AreDarkerBetweenClosePlanes)
