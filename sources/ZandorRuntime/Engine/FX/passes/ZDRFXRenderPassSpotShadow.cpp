@@ -36,11 +36,16 @@ enum : int64_t {
 
 static constexpr int64_t kKernelSize = 32;
 
+// Four rings of eight points, from the outside to the inside. The first eight decide alone where
+// there is half shade, and thin things slip through between those of the outer ring. So every
+// second one changes places with its neighbour on the ring of half the radius.
 static const ZDRVector2* kernel()
 {
     static const auto kernel = [] {
         std::array<ZDRVector2, kKernelSize> kernel;
         ZDRSetupDiscFilterKernel(kernel.data(), kKernelSize, 1, 1);
+        for (size_t i = 1; i < 8; i += 2)
+            std::swap(kernel[i], kernel[15 + i]);
         return kernel;
     }();
     return kernel.data();

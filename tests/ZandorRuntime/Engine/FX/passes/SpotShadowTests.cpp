@@ -5,6 +5,7 @@
 #include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
 #include "ZandorRuntime/Engine/FX/passes/EffectPictures.h"
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
+#include "ZandorRuntime/Primitives/ZDRTextGeometry.h"
 
 #include <algorithm>
 
@@ -177,6 +178,34 @@ TEST_P(SpotShadows, HaveASoftEdge)
         EXPECT_GE(renderer->at(column, 32)[0], renderer->at(column + 1, 32)[0]) << column;
     EXPECT_GT(renderer->at(15, 32)[0], 191);
     EXPECT_LT(renderer->at(16, 32)[0], 191);
+}
+
+// The camera stands between the letters and the wall. Their strokes are half as wide as the soft
+// edge: what has shade without one must have some with it, too.
+TEST_P(SpotShadows, OfThinLettersHaveNoHoles)
+{
+    auto text = ZDRTextGeometryCreate();
+    ZDRTextGeometrySetString(text, "Wire mesh"_hb);
+    ZDRTextGeometrySetFont(text, HTFontCreate("DejaVu Sans"_hb, 0.36).get());
+    ZDRNodeSetGeometry(cover, text);
+    moveTo(cover, {-0.95, 0, 2});
+    moveTo(eye, {0, 0, 1});
+    draw();
+    renderer->width = renderer->height = 256;
+    renderer->frame();
+    auto hard = renderer->picture;
+    ZDRLightSetShadowSoftenFactor(light, 3);
+    renderer->frame();
+    int shaded = 0, holes = 0;
+    for (int64_t y = 0; y < hard->layout.height; y++) {
+        for (int64_t x = 0; x < hard->layout.width; x++) {
+            bool isShaded = hard->bytes()[y * hard->layout.bytesPerRow + 4 * x] < 255;
+            shaded += isShaded;
+            holes += isShaded && renderer->at(x, y)[0] == 255;
+        }
+    }
+    EXPECT_GT(shaded, 1000);
+    EXPECT_EQ(holes, 0);
 }
 
 // On both sides of a cover. The first one's shadow falls on a picture that is still large.
