@@ -2,6 +2,7 @@
 
 #include "ZandorRuntime/Core/ZDREffectCommonProfileInternal.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRLightInternal.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
@@ -20,7 +21,19 @@ static void didChange(ZDREffectSlot* slot, uint16_t outdated = 0)
     if (slot->profile)
         ZDREffectCommonProfileDidChange(slot->profile, outdated);
     if (slot->property == kZDREffectSlotCustom)
-        ZDRShadingDidUpdate(slot->customOwner.get().get());
+        ZDRShadingDidUpdate(slot->owner.get().get());
+}
+
+// A light needs another program with a picture than without one.
+static bool isProjected(const ZDREffectSlot* slot)
+{
+    return slot->property == kZDREffectSlotGobo && ZDREffectSlotHasContent(slot);
+}
+
+static void tellLight(const ZDREffectSlot* slot, bool wasProjected)
+{
+    if (isProjected(slot) != wasProjected)
+        ZDRLightGoboDidComeOrGo(slot->owner.get().get());
 }
 
 template <class T>
@@ -28,8 +41,10 @@ static void setReference(ZDREffectSlot* slot, HBRef<T>& field, T* object, uint16
 {
     if (field == object)
         return;
+    bool wasProjected = isProjected(slot);
     field = object;
     didChange(slot, outdated);
+    tellLight(slot, wasProjected);
 }
 
 // Animations write the members by address. References take the place of references, all else is
@@ -45,6 +60,7 @@ template <class T> static void assignReference(HBRef<T>& field, const void* byte
 static void setValue(HBObject* object, void* address, const void* bytes, int64_t length)
 {
     auto slot = static_cast<ZDREffectSlot*>(object);
+    bool wasProjected = isProjected(slot);
     uint16_t outdated = 0;
     if (address == &slot->image) {
         assignReference(slot->image, bytes);
@@ -62,6 +78,7 @@ static void setValue(HBObject* object, void* address, const void* bytes, int64_t
     }
     if (slot->profile)
         ZDREffectCommonProfileDidChange(slot->profile, outdated);
+    tellLight(slot, wasProjected);
 }
 
 static void resolveTexturePath(ZDREffectSlot* slot, ZDRModelPath path, ZDRModelInfo* result)
@@ -137,8 +154,8 @@ HBRef<ZDREffectSlot> ZDREffectSlotCreate(HBObject* owner, int32_t property)
     slot->property = property;
     if (property <= kZDREffectPropertyFresnelExponent)
         slot->profile = HBCast<ZDREffectCommonProfile>(owner);
-    else if (property == kZDREffectSlotCustom)
-        slot->customOwner = owner;
+    else if (property == kZDREffectSlotGobo || property == kZDREffectSlotCustom)
+        slot->owner = owner;
     return slot;
 }
 

@@ -53,9 +53,9 @@ struct ZDREffectSlot : HBObject {
     float intensity = 1;
     int32_t uvSet = -1; // -1: the material's bind info decides
 
-    // Who is told: the profile, which says when it goes, or what holds a custom slot.
+    // Who is told: the profile, which says when it goes, or what holds a gobo or a custom slot.
     ZDREffectCommonProfile* profile = nullptr;
-    HBWeak<HBObject> customOwner;
+    HBWeak<HBObject> owner;
 };
 
 uint32_t ZDREffectSlotGetTypeID();

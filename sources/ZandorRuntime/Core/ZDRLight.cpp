@@ -300,6 +300,12 @@ ZDREffectSlot* ZDRLightGetGobo(ZDRLight* light, bool create)
     return light->gobo;
 }
 
+void ZDRLightGoboDidComeOrGo(HBObject* owner)
+{
+    if (auto light = HBCast<ZDRLight>(owner))
+        postEvent(light, kZDRPipelineEventLight);
+}
+
 bool ZDRLightGetCastShadow(const ZDRLight* light)
 {
     return light->castShadow;
@@ -426,7 +432,7 @@ uint32_t ZDRLightGetProgramHashCode(const ZDRLight* light)
             << kZDRHashedLightSpotShift;
     if (ZDRColor4IsBlack(light->color, true))
         code |= kZDRHashedLightIsBlack;
-    if (light->gobo)
+    if (light->gobo && ZDREffectSlotHasContent(light->gobo))
         code |= kZDRHashedLightHasGobo
             | ZDREffectSlotGetHashCode(light->gobo) << kZDRHashedLightGoboShift;
     return code;

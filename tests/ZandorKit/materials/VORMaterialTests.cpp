@@ -10,12 +10,14 @@
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
+#include "GLPicture.h"
 #include "LogLines.h"
 #include "SceneRenderer.h"
 #include "ZandorIO/collada/ColladaText.h"
 
 #include <epoxy/gl.h>
 #include <filesystem>
+#include <functional>
 #include <memory>
 
 // Pixels are (red, green, blue, alpha).
@@ -250,6 +252,59 @@ TEST_P(VORMaterials, LoseNoChange)
         VORMaterial::materialWithMaterialRef(core)->setIndexOfRefraction(1.5);
     });
     EXPECT_EQ(log.take(), std::vector<std::string>());
+}
+
+// Each change looks the same as in a scene that gets its light only now.
+TEST_P(VORMaterials, AreLitThroughTheGoboOfTheMoment)
+{
+    auto lamp = VORNode::node();
+    lamp->setPosition({0, 0, 2});
+    auto setNewLight = [&](const HBRef<HBObject>& picture) {
+        auto light = VORLight::light();
+        light->setType(VORLightTypeSpot);
+        light->setSpotInnerAngle(60);
+        light->setSpotOuterAngle(60);
+        if (picture)
+            light->gobo()->setContents(picture);
+        lamp->setLight(light);
+    };
+    auto drawAnew = [&] {
+        renderer = nullptr;
+        lamp->removeFromParentNode();
+        draw();
+        scene->rootNode()->addChildNode(lamp);
+        draw();
+        return renderer->picture;
+    };
+    material->setLightingModelName(VORLightingModelLambert);
+    setNewLight(fourColors());
+    auto projected = drawAnew();
+    EXPECT_GT(at(20, 20)[0], at(20, 20)[1] + 100);
+    EXPECT_GT(at(43, 20)[1], at(43, 20)[0] + 100);
+    setNewLight(nullptr);
+    auto plain = drawAnew();
+
+    auto gobo = lamp->light()->gobo();
+    auto half = HGColorCreate(0.5, 0.5, 0.5);
+    const struct {
+        const char* name;
+        std::function<void()> change;
+        HBRef<HGImage> expected;
+    } steps[] = {
+        {"an intensity", [&] { gobo->setIntensity(0.5); }, plain},
+        {"a colour", [&] { gobo->setContents(half); }, plain},
+        {"a first picture", [&] { gobo->setContents(fourColors()); }, projected},
+        {"no picture", [&] { gobo->setContents(nullptr); }, plain},
+        {"another picture", [&] { gobo->setContents(fourColors()); }, projected},
+        {"a colour in its place", [&] { gobo->setContents(half); }, plain},
+        {"a file that isn't there", [&] { gobo->setContents("/nowhere.png"_hb); }, plain},
+    };
+    for (auto& [name, change, expected] : steps) {
+        change();
+        draw();
+        expectPicture(renderer->picture, expected, name, 0);
+        expectPicture(drawAnew(), expected, std::string(name) + ", drawn anew", 0);
+    }
 }
 
 TEST_P(VORMaterials, GiveValuesToUniforms)

@@ -4,6 +4,7 @@
 #include "LogLines.h"
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
 #include "ZandorRuntime/Core/ZDRProjectionInfos.h"
+#include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 
 #include <gtest/gtest.h>
@@ -42,7 +43,10 @@ TEST(ZDRLight, TellsWhichShaderItNeeds)
         EXPECT_EQ(ZDRLightGetProgramHashCode(light), code);
 
     auto light = ZDRLightCreate();
-    uint32_t gobo = ZDREffectSlotGetHashCode(ZDRLightGetGobo(light, true));
+    ZDREffectSlot* slot = ZDRLightGetGobo(light, true);
+    EXPECT_EQ(ZDRLightGetProgramHashCode(light), 0u);
+    ZDREffectSlotSetTexture(slot, ZDRTextureCreate().get());
+    uint32_t gobo = ZDREffectSlotGetHashCode(slot);
     EXPECT_EQ(ZDRLightGetProgramHashCode(light), (gobo << 8 | 128));
 }
 

@@ -689,7 +689,7 @@ private:
         for (float& value : light->attenuation)
             value = float(pick(3) * 20);
         if (pick(2))
-            ZDRLightGetGobo(light, true);
+            ZDREffectSlotSetTexture(ZDRLightGetGobo(light, true), ZDRTextureCreate().get());
         auto node = ZDRNodeCreate();
         ZDRNodeSetLight(node, light);
         return node;
