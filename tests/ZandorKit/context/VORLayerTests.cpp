@@ -1,3 +1,4 @@
+#include "GLPicture.h"
 #include "Host/Compositor/HCAnimation.h"
 #include "ZandorKit/Vorlane.h"
 
@@ -143,6 +144,35 @@ TEST_F(VORLayers, ShowTheirSceneAtATimeOfTheirOwn)
     layer->setTimeOffset(5);
     EXPECT_EQ(wall.redRows(), Rows(32, 63));
     EXPECT_EQ(layer->currentTime(), 0);
+}
+
+// A reflecting floor draws them first, into a mirrored picture. Light falls on the ball's outside.
+TEST_F(VORLayers, ShowTheOutsideOfThingsAboveAFloor)
+{
+    auto lamp = VORNode::node();
+    lamp->setLight(VORLight::light());
+    lamp->light()->setType(VORLightTypeDirectional);
+    auto shown = makeScene(VORNode::nodeWithGeometry(VORSphere::sphereWithRadius(0.8)));
+    shown->rootNode()->addChildNode(lamp);
+    for (int32_t profile : {kHGLProfileLegacy, kHGLProfile3_2Core}) {
+        std::vector<HBRef<HGImage>> pictures;
+        for (double reflectivity : {0.5, 0.0}) {
+            auto layer = makeLayer();
+            layer->setScene(shown);
+            auto floor = VORFloor::floor();
+            floor->setReflectivity(reflectivity);
+            auto ground = VORNode::nodeWithGeometry(floor);
+            ground->setPosition({0, -1, 0});
+            auto room = makeScene(makePlane(2, layer));
+            room->rootNode()->addChildNode(ground);
+            auto context = HGLContextCreate(HGLPixelFormatChoose(profile, 24, 8, 0).get());
+            auto renderer = VORRenderer::offscreenRendererWithSize({64, 64}, context);
+            renderer->setScene(room);
+            pictures.push_back(renderer->copySnapshotWithSize({64, 64}));
+        }
+        EXPECT_GT(pictures[0]->bytes()[32 * pictures[0]->layout.bytesPerRow + 4 * 32], 250);
+        expectPicture(pictures[0], pictures[1], "the layer above a dull floor", 0);
+    }
 }
 
 // Each frame shows the picture before.

@@ -322,6 +322,7 @@ bool ZDRRendererContextExecuteSlotTextureProxy(ZDRRendererContext* context,
     ZDRGLStateScope scope;
     ZDRRendererContextPushAllStates(context);
     ZDRRendererContextResetAllStates(context);
+    ZDRRendererContextSetFrontFace(context, true); // what asks for it may be a reflection
     auto texture = ZDRResourceManagerMakeImageProxyResident(
         manager, slot->imageProxy, slot->textureSampler, context, engineContext);
     ZDREffectSlotSetTexture(slot, texture);
