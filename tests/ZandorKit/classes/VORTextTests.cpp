@@ -74,6 +74,32 @@ TEST(VORText, IsMeasuredBeforeItIsDrawn)
     EXPECT_EQ(depthOf(text->presentationGeometry()), 5);
 }
 
+// Fonts round the places of letters to thousandths.
+TEST(VORText, LooksTheSameInAnySize)
+{
+    struct Look {
+        double width, height;
+        int64_t triangles;
+    };
+    auto lookOf = [](double size) {
+        auto text = VORText::textWithString("Rag8"_hb, size / 5);
+        text->setFont(HTFontCreate("DejaVu Sans"_hb, size));
+        text->setFlatness(0.005 * size);
+        VORTransaction::flush();
+        Look look{text->textSize().width / size, text->textSize().height / size, 0};
+        for (int64_t i = 0; i < text->geometryElementCount(); i++)
+            look.triangles += text->geometryElementAtIndex(i)->primitiveCount();
+        return look;
+    };
+    Look expected = lookOf(36);
+    for (double size : {1., 0.1, 0.02}) {
+        Look look = lookOf(size);
+        EXPECT_NEAR(look.width, expected.width, 0.05 * expected.width) << size;
+        EXPECT_NEAR(look.height, expected.height, 0.05 * expected.height) << size;
+        EXPECT_NEAR(look.triangles, expected.triangles, 0.03 * expected.triangles) << size;
+    }
+}
+
 TEST(VORText, KeepsToAFixedBox)
 {
     auto text = VORText::textWithString("AB"_hb, 5);

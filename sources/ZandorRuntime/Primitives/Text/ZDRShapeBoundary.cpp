@@ -11,7 +11,8 @@
 // so that there is an end to it.
 static constexpr double kFinest = 1e-4;
 
-static constexpr double kSamePoint = 0.01;
+// Points closer together than this are one, in small paths than a part of the larger side.
+static constexpr double kSamePoint = 0.01, kSamePointOfSide = 1e-3;
 static constexpr double kLargestCoordinate = 1e37; // the vertices of meshes are floats
 
 static ZDRVector2 leftNormal(const ZDRVector2& direction)
@@ -63,10 +64,11 @@ struct CubicCurve {
 // Draws outlines.
 class Pen {
 public:
-    Pen(ZDRShapeBoundary& boundary, double flatness, double maxLength)
+    Pen(ZDRShapeBoundary& boundary, double flatness, double maxLength, double samePoint)
         : vertices(&boundary.vertices)
         , flatness(flatness)
         , maxLength(maxLength)
+        , samePoint(samePoint)
     {
     }
 
@@ -142,8 +144,8 @@ private:
             return;
         }
         ZDRShapeVertex &first = vertices->front(), &last = vertices->back();
-        bool isLast = ZDRVector2Distance(point, last.position) < kSamePoint;
-        bool isFirst = ZDRVector2Distance(point, first.position) < kSamePoint;
+        bool isLast = ZDRVector2Distance(point, last.position) < samePoint;
+        bool isFirst = ZDRVector2Distance(point, first.position) < samePoint;
         if (isLast || isFirst) {
             if (origin == kZDRShapeVertexOriginCurveStart)
                 last.normalOut = normal;
@@ -160,7 +162,7 @@ private:
     }
 
     std::vector<ZDRShapeVertex>* vertices;
-    double flatness, maxLength;
+    double flatness, maxLength, samePoint;
 };
 
 } // namespace
@@ -235,12 +237,13 @@ std::vector<ZDRShapeBoundary> ZDRShapeBoundaryMakeWithHGPath(
     std::erase_if(outlines, [&](Elements outline) { return !measure(outline, low, high); });
     if (!std::isfinite(flatness))
         flatness = 0.6;
-    double finest = kFinest * std::max(high.x - low.x, high.y - low.y);
-    maxLength = maxLength > 0 ? std::max(maxLength, finest) : DBL_MAX;
+    double side = std::max(high.x - low.x, high.y - low.y);
+    maxLength = maxLength > 0 ? std::max(maxLength, kFinest * side) : DBL_MAX;
+    double samePoint = std::clamp(kSamePointOfSide * side, DBL_MIN, kSamePoint);
 
     std::vector<ZDRShapeBoundary> boundaries(outlines.size());
     for (size_t i = 0; i < outlines.size(); i++)
-        draw(outlines[i], Pen(boundaries[i], flatness, maxLength));
+        draw(outlines[i], Pen(boundaries[i], flatness, maxLength, samePoint));
     return boundaries;
 }
 

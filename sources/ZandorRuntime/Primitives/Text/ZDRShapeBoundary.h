@@ -32,7 +32,8 @@ struct ZDRShapeBoundary {
 
 // One for each outline of the path, also for those that can't be filled. Curves become lines that
 // stray from them by no more than the flatness, and lines are cut into pieces of the maximum
-// length; 0 or less is no limit. Points closer together than 0.01 become one.
+// length; 0 or less is no limit. Points closer together than 0.01 become one, in paths smaller than
+// 10 than a thousandth of the larger side.
 std::vector<ZDRShapeBoundary> ZDRShapeBoundaryMakeWithHGPath(
     const HGPath* path, double flatness, double maxLength);
 

@@ -31,6 +31,24 @@ TEST(ZDRShapeBoundary, ReturnsToItsFirstVertexOnce)
     EXPECT_EQ(flatten(polygon({{0, 0}, {9, 0}, {9, 0.005}, {9, 9}, {0, 9}, {0, 0.005}})).size(), 4);
 }
 
+TEST(ZDRShapeBoundary, IsAsRoundInSmallPathsAsInLargeOnes)
+{
+    auto circle = [](double size) {
+        auto path = HGPathCreate();
+        path->addEllipse({0, 0, size, size});
+        return path;
+    };
+    size_t expected = flatten(circle(10), 0.01).size();
+    EXPECT_GT(expected, 30);
+    for (double size : {1000., 1., 0.015, 1e-6})
+        EXPECT_EQ(flatten(circle(size), 0.001 * size).size(), expected) << size;
+    EXPECT_EQ(flatten(circle(0)).size(), 1);
+    // Beside something large, one as small as that is a speck.
+    auto path = circle(0.009);
+    path->addRect({50, 50, 10, 10});
+    EXPECT_EQ(ZDRShapeBoundaryMakeWithHGPath(path, 1e-5, 0)[0].vertices.size(), 1);
+}
+
 TEST(ZDRShapeBoundary, CutsLongLines)
 {
     auto vertices = flatten(polygon({{0, 0}, {10, 0}, {5, 1}}), 0.6, 3);
