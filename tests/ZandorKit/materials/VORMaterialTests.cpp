@@ -3,8 +3,11 @@
 #include "Host/Graphics/HGBitmap.h"
 #include "Host/Graphics/HGImageWriter.h"
 #include "ZandorKit/Vorlane.h"
+#include "ZandorKit/utils/VORAnimationConversions.h"
+#include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
@@ -12,6 +15,7 @@
 
 #include "GLPicture.h"
 #include "LogLines.h"
+#include "MaterialSquare.h"
 #include "SceneRenderer.h"
 #include "ZandorIO/collada/ColladaText.h"
 
@@ -277,6 +281,7 @@ TEST_P(VORMaterials, AreLitThroughTheGoboOfTheMoment)
         return renderer->picture;
     };
     material->setLightingModelName(VORLightingModelLambert);
+    material->diffuse()->setContents(makePixel({200, 200, 200, 255}));
     setNewLight(fourColors());
     auto projected = drawAnew();
     EXPECT_GT(at(20, 20)[0], at(20, 20)[1] + 100);
@@ -286,6 +291,7 @@ TEST_P(VORMaterials, AreLitThroughTheGoboOfTheMoment)
 
     auto gobo = lamp->light()->gobo();
     auto half = HGColorCreate(0.5, 0.5, 0.5);
+    HBRef<HBData> file = HGImageCopyEncoded(fourColors(), HGFileFormat::PNG);
     const struct {
         const char* name;
         std::function<void()> change;
@@ -297,7 +303,16 @@ TEST_P(VORMaterials, AreLitThroughTheGoboOfTheMoment)
         {"no picture", [&] { gobo->setContents(nullptr); }, plain},
         {"another picture", [&] { gobo->setContents(fourColors()); }, projected},
         {"a colour in its place", [&] { gobo->setContents(half); }, plain},
+        {"an animated picture",
+            [&] {
+                auto channel = ZDRCreateAnimationChannelWithObjectAndPath(
+                    lamp->light()->lightRef().get(), "gobo.texture.image"_hb);
+                VORAnimationTargetSetValue(ZDRAnimationChannelGetTarget(channel),
+                    VORMaterialProperty::copyZDRImageFromImage(fourColors()));
+            },
+            projected},
         {"a file that isn't there", [&] { gobo->setContents("/nowhere.png"_hb); }, plain},
+        {"half a file", [&] { gobo->setContents(HBDataCreate(file->bytes(), 40)); }, plain},
     };
     for (auto& [name, change, expected] : steps) {
         change();

@@ -1,5 +1,6 @@
 // Feeds the bound program: what a surface has, and the lights.
 
+#include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
 #include "ZandorRuntime/Core/ZDRProjectionInfos.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
@@ -298,6 +299,15 @@ static ZDRMatrix4x4 goboMatrix(
     return product;
 }
 
+static ZDRImage* whitePixel()
+{
+    static const uint8_t kWhite[] = {255, 255, 255, 255};
+    static ZDRImage* const image =
+        ZDRImageCreateWithHGImage(HGImageCreate({1, 1, 4}, kWhite, sizeof kWhite).get()).leak();
+    return image;
+}
+
+// A picture that turns out to have no pixels leaves the light as it is.
 static void setGobo(const Uniforms& uniforms, int64_t first, const ZDRLight* light,
     const ZDRMatrix4x4& inverseLightMatrix, int32_t index, ZDRResourceManager* manager)
 {
@@ -305,9 +315,15 @@ static void setGobo(const Uniforms& uniforms, int64_t first, const ZDRLight* lig
     if (!gobo || uniforms.at(first + kZDRLightUniformGobo) == -1)
         return;
     int32_t unit = kFirstGoboUnit + index;
+    ZDRTextureSampler* sampler = samplerOf(gobo);
     HBRef<ZDRTexture> texture = textureOf(uniforms.context, manager, gobo);
+    if (!texture) {
+        sampler = ZDRTextureSamplerNearest();
+        texture =
+            ZDRResourceManagerMakeImageResident(manager, whitePixel(), sampler, uniforms.context);
+    }
     if (texture && unit < uniforms.context->maxTextureUnits) {
-        ZDRRendererContextBindTexture(uniforms.context, texture, samplerOf(gobo), nullptr, unit);
+        ZDRRendererContextBindTexture(uniforms.context, texture, sampler, nullptr, unit);
         uniforms.setUnit(first + kZDRLightUniformGobo, unit);
     }
     uniforms.setMatrix(
