@@ -69,8 +69,11 @@ static bool execute(ZDRFXRenderPass* pass, ZDREngineContext* context, double tim
         ZDRRendererContextResetModelView(ZDREngineContextGetRendererContext(context));
     if (root)
         drawTree(pass, context, root);
-    if (isMainPass)
+    if (isMainPass) {
         tell(callbacks.didRender, context, time);
+        // Shadow maps come next, whose depths are needed whatever the application has switched off.
+        ZDRRendererContextSetDefaultOptions(ZDREngineContextGetRendererContext(context));
+    }
     return true;
 }
 

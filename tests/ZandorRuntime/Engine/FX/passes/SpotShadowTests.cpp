@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Primitives/ZDRTextGeometry.h"
 
 #include <algorithm>
+#include <epoxy/gl.h>
 
 // A white plane of side 8 at z = 0 and a red one of side 1 at z = 2, under a spot at z = 4. From
 // similar triangles the red one covers a square of side 2. The picture shows one of side 4.
@@ -278,6 +279,18 @@ TEST_P(SpotShadows, ComeAndGoWithTheirLights)
     expect(false);
     ZDRNodeSetHidden(lamp, false);
     expect(true);
+}
+
+// It has drawn over the scene without depths.
+TEST_P(SpotShadows, StayWhateverTheProgramSwitchesOff)
+{
+    draw();
+    ZDREngineContextGetRenderCallbacks(renderer->context)->didRender = [](auto, double) {
+        glDisable(GL_DEPTH_TEST);
+        glDepthMask(false);
+    };
+    draw();
+    expectShadow(true);
 }
 
 TEST_P(SpotShadows, NeedSomethingToFallOn)
