@@ -40,7 +40,8 @@ struct VORCamera : VOREntity {
     HCTransform3D projectionTransform() const;
     void setProjectionTransform(const HCTransform3D& transform);
 
-    // Depth of field, which is on unless the blur radius is 0.
+    // Depth of field, which is on unless the blur radius is 0. That one counts pixels, so a larger
+    // print needs a larger one. Pictures with depth of field are opaque.
     double focalDistance() const;
     void setFocalDistance(double distance);
     double focalSize() const;

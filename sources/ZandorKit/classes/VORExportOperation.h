@@ -12,8 +12,9 @@ extern HBClass kVORExportOperationDelegateClass;
 
 // Attributes of exports.
 extern HBString* const VORExportPointOfViewAttribute; // the VORNode to look from
-extern HBString* const VORExportMovieCodec;           // "vp9", or another one that ffmpeg knows
 extern HBString* const VORExportSceneIdentifier;      // the name of the scene in a bundle's scripts
+// "vp9", or another one that ffmpeg knows. Without it h264, which a movie named .webm can't hold.
+extern HBString* const VORExportMovieCodec;
 
 // Called on the thread that exports.
 struct VORExportOperationDelegate : HBObject {

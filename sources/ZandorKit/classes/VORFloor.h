@@ -6,7 +6,8 @@ struct ZDRFloor;
 
 extern VORClass kVORFloorClass;
 
-// An endless ground that can reflect the scene. The node decides where it lies.
+// An endless ground that can reflect the scene, but not its background. The node decides where it
+// lies. A picture covers 100 units and repeats; its contentsTransform makes smaller tiles.
 struct VORFloor : VORGeometry {
     static constexpr VORClass& kClass = kVORFloorClass;
 

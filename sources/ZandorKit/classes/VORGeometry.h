@@ -53,7 +53,8 @@ struct VORGeometry : VORShadable {
     void replaceMaterial(const HBRef<VORMaterial>& material, const HBRef<VORMaterial>& replacement);
     void removeAllMaterials();
 
-    // Null when there are none.
+    // Null when there are none. The vertices of ready-made shapes and texts follow their sizes with
+    // the next flush: until then a new box of width 3 has those of width 1, and a new text none.
     HBArrayOf<VORGeometrySource> geometrySourcesForSemantic(const HBRef<HBString>& semantic) const;
     int64_t geometryElementCount() const;
     HBRef<VORGeometryElement> geometryElementAtIndex(int64_t index) const;

@@ -91,7 +91,8 @@ struct VORLight : VOREntity {
     VORVector3 fresnelDirection() const;
     void setFresnelDirection(const VORVector3& direction);
 
-    HBRef<VORMaterialProperty> gobo() const; // a picture that the light projects
+    // A picture that the light projects, if it is a spot. Colours and the intensity change nothing.
+    HBRef<VORMaterialProperty> gobo() const;
 
     // The same by the keys above. Unknown ones answer null.
     HBRef<HBObject> attributeForKey(const HBRef<HBString>& key) const;

@@ -66,7 +66,7 @@ struct VORScene : VORAnimatable {
     HBRef<HBObject> attributeForKey(const HBRef<HBString>& key) const;
     void setAttribute(const VORBoxed& value, const HBRef<HBString>& key);
 
-    // A picture behind everything, or six around it. Colours are those of renderers.
+    // A picture behind everything, or six around it, but no layer. Colours are those of renderers.
     HBRef<VORMaterialProperty> background() const;
 
     // On the clock of the scene instead of the system's.

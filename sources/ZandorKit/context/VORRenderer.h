@@ -22,9 +22,10 @@ extern HBString* const VORRendererEnableDefaultCameraKey; // true unless it is f
 extern HBString* const VORRendererIDKey;
 extern HBString* const VORRendererOffscreenSampleCount; // a number: samples of each pixel
 // Effects, as booleans under these names: "fs-blur" lets what is nearly white glow, "fs-motionblur"
-// leaves trails, "SSAO" darkens corners, "SMAA" smooths edges without refining, and "subsampling"
-// draws at twice the size where there are samples. Depth of field belongs to the camera
-// (VORCamera::setFocalBlurRadius), blurred nodes have filters (HFFilter).
+// leaves trails, "SSAO" darkens corners as far as half a unit, whatever the size of the scene,
+// "SMAA" smooths edges without refining, and "subsampling" draws at twice the size where there are
+// samples. Depth of field belongs to the camera (VORCamera::setFocalBlurRadius), blurred nodes have
+// filters (HFFilter).
 
 // Draws a scene, without a window or into the framebuffer of the application:
 //
@@ -56,9 +57,9 @@ struct VORRenderer : VORObject, VORSceneRenderer {
     void renderAtTime(double systemTime);
     // The same without a look at what has been committed.
     void drawInGLContext(const HBRef<HGLContext>& context);
-    // A frame with a transparent background, in that size. Its pixels have blue first. Beyond a
-    // framebuffer of its own it stays empty, after a warning. Null, after an error line, when it
-    // can't be drawn.
+    // A frame with a transparent background, in that size. With depth of field the background is
+    // opaque black. Its pixels have blue first. Beyond a framebuffer of its own it stays empty,
+    // after a warning. Null, after an error line, when it can't be drawn.
     HBRef<HGImage> copySnapshotWithSize(const ZDRVector2& size);
     // Within a frame: a tree with the transforms and the state that are set.
     void renderNode(const HBRef<VORNode>& node, const HBRef<HBDictionary>& options = nullptr);

@@ -17,7 +17,11 @@ struct VORSceneRenderer;
 extern HBClass kVORSceneRendererDelegateClass;
 
 // Hears when the scene is drawn, on the thread that draws it. The scene is locked meanwhile, and GL
-// calls go into the picture: the first function draws below the scene, the second one over it.
+// calls go into the picture: the first function draws below the scene, and what it leaves set in GL
+// counts for that. The second one draws over it, with the scene's depths.
+//
+// Effects come later: they blur and darken what is drawn here, too. "subsampling" draws at twice
+// the size, which GL's viewport tells. What must stay sharp is drawn after the frame.
 struct VORSceneRendererDelegate : HBObject {
     static constexpr HBClass& kClass = kVORSceneRendererDelegateClass;
     virtual void rendererWillRenderScene(VORSceneRenderer&, const HBRef<VORScene>&, double) { }
