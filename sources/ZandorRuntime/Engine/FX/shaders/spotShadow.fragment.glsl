@@ -61,7 +61,7 @@ vec3 slopeAt(vec2 pixel, vec2 size)
 }
 
 // How much is taken away. The place is in the shadow map, with its depth there. Only in half shade
-// the inner points of the kernel count, too. The surface covers nothing of itself, also where it
+// the other points of the kernel count, too. The surface covers nothing of itself, also where it
 // comes closer to the light.
 float shadeAt(vec3 place, vec3 slope)
 {
