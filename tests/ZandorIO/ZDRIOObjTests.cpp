@@ -117,6 +117,47 @@ TEST(ZDRIOObj, FindsMaterialsAndPicturesBesideTheDocument)
     EXPECT_EQ(log.take().size(), 1u); // "none"
 }
 
+// Programs write names as their system has them. Five bytes mean nothing in most of the codes.
+TEST(ZDRIOObj, OpensWithNamesInAnyCode)
+{
+    for (const char* byte : {"\x81", "\x8D", "\x8F", "\x90", "\x9D"}) {
+        const std::string name = std::string("\x83") + byte;
+        TemporaryFolder folder;
+        folder.write("paint.mtl", "newmtl " + name + "\nKd 1 0 0\nmap_Kd " + name + ".png\n");
+        for (auto [library, green] : {std::pair{"paint", 0.0f}, std::pair{name.c_str(), 1.0f}}) {
+            LogLines log;
+            auto geometry = load(folder,
+                "mtllib " + std::string(library) + ".mtl\no " + name + "\ng " + name + "\nusemtl "
+                    + name + "\n" + kSquare + "f 1 2 3\n");
+            ASSERT_TRUE(geometry);
+            auto profile = ZDRMaterialGetCommonProfile(ZDRGeometryGetMaterialAtIndex(geometry, 0));
+            auto color = ZDREffectCommonProfileGetColor(profile, kZDREffectPropertyDiffuse);
+            EXPECT_EQ(*color, (ZDRColor4{1, green, green, 1}));
+        }
+    }
+}
+
+// With a mark, as some shells redirect what a program prints.
+TEST(ZDRIOObj, ReadsTwoBytesForALetter)
+{
+    auto widen = [](const std::string& text, bool isSwapped) {
+        std::string wide = isSwapped ? "\xFE\xFF" : "\xFF\xFE";
+        for (char c : text)
+            wide += isSwapped ? std::string{'\0', c} : std::string{c, '\0'};
+        return wide;
+    };
+    for (bool isSwapped : {false, true}) {
+        TemporaryFolder folder;
+        folder.write("paint.mtl", widen("newmtl a\nKd 1 0 0\n", isSwapped));
+        auto geometry =
+            load(folder, widen("mtllib paint.mtl\nusemtl a\n" + kSquare + "f 1 2 3\n", isSwapped));
+        ASSERT_TRUE(geometry);
+        EXPECT_EQ(areaOf(ZDRGeometryGetMesh(geometry)), 0.5);
+        auto profile = ZDRMaterialGetCommonProfile(ZDRGeometryGetMaterialAtIndex(geometry, 0));
+        EXPECT_EQ(ZDREffectCommonProfileGetColor(profile, kZDREffectPropertyDiffuse)->g, 0);
+    }
+}
+
 TEST(ZDRIOObj, ReadsWhatOtherProgramsWrite)
 {
     TemporaryFolder folder;

@@ -87,10 +87,12 @@ HBRef<HBString> HBStringCreateCopy(const HBString* string)
     return makeString(string->text(), string->length());
 }
 
-// 0x80 to 0x9F; the rest is the same as in Unicode. 0: no character.
-static constexpr char16_t kWindows1252[32] = {0x20AC, 0, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020,
-    0x2021, 0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0, 0x017D, 0, 0, 0x2018, 0x2019, 0x201C, 0x201D,
-    0x2022, 0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0, 0x017E, 0x0178};
+// 0x80 to 0x9F; the rest is the same as in Unicode. Five bytes have no character and keep their
+// number, as in browsers: so any bytes are a text, also those of another system's code.
+static constexpr char16_t kWindows1252[32] = {0x20AC, 0x81, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020,
+    0x2021, 0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x8D, 0x017D, 0x8F, 0x90, 0x2018, 0x2019,
+    0x201C, 0x201D, 0x2022, 0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D, 0x017E,
+    0x0178};
 
 static HBRef<HBString> createWithWindows1252(std::string_view bytes)
 {
@@ -99,8 +101,6 @@ static HBRef<HBString> createWithWindows1252(std::string_view bytes)
         char32_t character = uint8_t(byte);
         if (character >= 0x80 && character < 0xA0)
             character = kWindows1252[character - 0x80];
-        if (!character && byte)
-            return nullptr;
         HBAppendCharacter(text, character);
     }
     return makeString(text);

@@ -370,7 +370,8 @@ HBRef<ZDRScene> ZDRIO_OBJ_LoadScene(HBURL* url, HBData* given, ZDRLibrary*, HBDi
     const ZDRSceneSourceStatusBlock& block, HBMutableDictionary*)
 {
     HBRef<HBError> error;
-    HBRef<HBData> data = given ? HBRef<HBData>(given) : ZDRCreateDataWithContentOfURL(url, &error);
+    auto data = ZDRIOObjCreateText(
+        given ? HBRef<HBData>(given) : ZDRCreateDataWithContentOfURL(url, &error));
     Reader reader(url, options);
     if (data && reader.read(data))
         return reader.createScene();

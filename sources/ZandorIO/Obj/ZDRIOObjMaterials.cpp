@@ -76,7 +76,8 @@ bool ZDRIOObjMaterials::readLibrary(std::string_view name)
     if (!library)
         return false;
     auto data =
-        library->isFileURL() ? ZDRCreateDataWithContentOfURL(library, nullptr) : HBHTTPGet(library);
+        ZDRIOObjCreateText(library->isFileURL() ? ZDRCreateDataWithContentOfURL(library, nullptr)
+                                                : HBHTTPGet(library));
     if (!data)
         return false;
     libraries.set(library);

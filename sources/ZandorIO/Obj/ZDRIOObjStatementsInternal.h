@@ -6,6 +6,19 @@
 #include <charconv>
 #include <string_view>
 
+// The text of a file for the reader below. Some shells and editors write UTF-16, after a mark. Null
+// when that is damaged, or without a file.
+inline HBRef<HBData> ZDRIOObjCreateText(HBRef<HBData> file)
+{
+    if (!file)
+        return nullptr;
+    std::string_view bytes(reinterpret_cast<const char*>(file->bytes()), size_t(file->length()));
+    if (!bytes.starts_with("\xFF\xFE") && !bytes.starts_with("\xFE\xFF"))
+        return file;
+    auto text = HBStringCreateWithBytes(bytes.data(), bytes.size(), HBEncoding::UTF16);
+    return text ? HBDataCreate(text->utf8(), int64_t(text->text().size())) : nullptr;
+}
+
 // Reads one statement of a Wavefront file after the other: each line is one, and its first word
 // says what it is. A backslash at the end of a line takes the next one along.
 class ZDRIOObjStatements {

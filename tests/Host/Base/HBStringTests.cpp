@@ -32,7 +32,6 @@ TEST(HBString, IsMadeOnlyFromValidBytes)
         EXPECT_FALSE(HBStringCreate(bad)) << bad;
     EXPECT_FALSE(HBStringCreateWithUTF16({u"\xDE00\xD83D", 2}));
     EXPECT_FALSE(HBStringCreateWithBytes("\xE9", 1, HBEncoding::ASCII));
-    EXPECT_FALSE(HBStringCreateWithBytes("\x81", 1, HBEncoding::Windows1252));
     EXPECT_FALSE(HBStringCreateWithBytes("abc", 3, HBEncoding::UTF16));
 }
 
@@ -45,7 +44,7 @@ TEST(HBString, ConvertsBetweenEncodings)
     const Case cases[] = {
         {HBEncoding::UTF8, "caf\xC3\xA9", "café"},
         {HBEncoding::ASCII, "a\0b"s, "a\0b"s},
-        {HBEncoding::Windows1252, "\x80 caf\xE9 \x9F", "€ café Ÿ"},
+        {HBEncoding::Windows1252, "\x80 caf\xE9 \x81 \x9F", "€ café \u0081 Ÿ"},
         {HBEncoding::UTF16, "a\0\x3D\xD8\0\xDE"s, "a😀"},
     };
     for (const Case& expected : cases) {

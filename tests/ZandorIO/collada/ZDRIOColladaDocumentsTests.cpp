@@ -84,10 +84,10 @@ TEST(ZDRIOColladaDocuments, ReadNamesThatAreNotInTheEncodingThatTheyClaim)
     Documents documents;
     ASSERT_TRUE(openText(documents,
         "<?xml version=\"1.0\" encoding=\"utf-8\"?><COLLADA><library_nodes><node id=\"a\"/>"
-        "<node name=\"W\xFCrfel\"/></library_nodes></COLLADA>"));
+        "<node name=\"W\xFCrfel \x81\"/></library_nodes></COLLADA>"));
     auto nodes = documents.dae().getDatabase()->typeLookup<domNode>();
     ASSERT_EQ(nodes.size(), 2u);
-    EXPECT_STREQ(nodes[1]->getName(), "W\u00FCrfel");
+    EXPECT_STREQ(nodes[1]->getName(), "W\u00FCrfel \u0081");
 }
 
 // The schema has a choice or a group in each of these places.
