@@ -55,7 +55,7 @@ TEST(ZDRIOObj, GivesEachMaterialOfAGroupItsElement)
     EXPECT_EQ(found, " two:b b  one:a  one:b b ");
     EXPECT_EQ(ZDREffectCommonProfileGetFloatProperty(
                   ZDRMaterialGetCommonProfile(ZDRGeometryGetMaterialAtIndex(geometry, 1)), 8),
-        0.5f);
+        1);
 }
 
 TEST(ZDRIOObj, PaintsWithAMaterialThatIsCalledDefault)
@@ -94,7 +94,7 @@ TEST(ZDRIOObj, FindsMaterialsAndPicturesBesideTheDocument)
     folder.write("parts/wood.mtl",
         "newmtl W\xFCrfel\nKd 1 0 0\nmap_Kd -clamp on -o 1 1 1 -imfchan m ..\\maps\\a wooden "
         "box.png\n"
-        "norm bumps.png\nNs 100\n");
+        "norm bumps.png\nNs 32\n");
     folder.write("other.mtl", "newmtl other\nKd 0 0 1\n");
     LogLines log;
     auto geometry = load(folder,
@@ -113,7 +113,7 @@ TEST(ZDRIOObj, FindsMaterialsAndPicturesBesideTheDocument)
     EXPECT_EQ(ZDRImageGetSize(image).x, 8);
     auto sampler = ZDREffectCommonProfileGetTextureSampler(wood, kZDREffectPropertyDiffuse);
     EXPECT_EQ(ZDRTextureSamplerGetWrapModeS(sampler), kZDRWrapModeRepeat);
-    EXPECT_EQ(ZDREffectCommonProfileGetFloatProperty(wood, 8), 0.1f);
+    EXPECT_EQ(ZDREffectCommonProfileGetFloatProperty(wood, 8), 0.25f);
     EXPECT_EQ(log.take().size(), 1u); // "none"
 }
 

@@ -109,8 +109,8 @@ void ZDRIOObjMaterials::readMaterials(const HBData* data, const HBURL* library)
         } else if (word.starts_with("Ns")) {
             float number = 0;
             text.readNumber(&number);
-            material.shininess = number / 1000;
-        } else if (word == "d") { // "decal" names a map
+            material.shininess = std::clamp(number / 128, 0.0f, 1.0f); // 1 is the exponent 128
+        } else if (word == "d") {                                      // "decal" names a map
             // Some programs write 0 for what is to be seen.
             float number = 0;
             if (text.readNumber(&number) && number > 0)
