@@ -153,9 +153,22 @@ static void readLightKind(daeElement* kind, ZDRLightType type, ZDRLight* light)
         ZDRLightSetFloatAttenuation(light, kZDRLightSpotFalloffExponent, float(*exponent));
 }
 
+// One tool multiplies colours by the power of its lamps, which is hundreds of watts. Up to 1 they
+// are as others write them.
+static void divideColorByPower(const domExtra_Array& extras, ZDRLight* light)
+{
+    auto power = findExtraNumber(extras, {"energy"}, "blender");
+    if (!power || !(*power > 1))
+        return;
+    const ZDRColor4& color = light->color;
+    auto divide = [&](float part) { return float(double(part) / *power); };
+    ZDRLightSetColor(light, {divide(color.r), divide(color.g), divide(color.b), color.a});
+}
+
 // What modelling programs write.
 static void readToolExtras(const domExtra_Array& extras, ZDRLight* light)
 {
+    divideColorByPower(extras, light);
     if (ZDRIO_COLLADA_CopyExtraContentCStringAtPath(extras, "shadow_attributes.type", "*"))
         ZDRLightSetCastShadow(light, true);
     bool isAttenuated =

@@ -141,3 +141,22 @@ TEST(ZDRIOColladaLights, KeepColorsAndFresnelValues)
     EXPECT_EQ(ZDRLightGetFresnelBias(light), (ZDRVector3{1, 2, 3}));
     EXPECT_EQ(ZDRLightGetFresnelDirection(light), (ZDRVector3{0, 0, 1})); // two numbers are none
 }
+
+TEST(ZDRIOColladaLights, ShineInTheirColorWhateverPowerItIsMultipliedWith)
+{
+    const std::tuple<const char*, const char*, ZDRColor4> cases[] = {
+        {"300 60 60", "300", {1, 0.2f, 0.2f, 1}}, {"0.5 0.5 0.5", "1", {0.5f, 0.5f, 0.5f, 1}},
+        {"0.5 0.5 0.5", "0", {0.5f, 0.5f, 0.5f, 1}}};
+    for (auto [color, power, expected] : cases) {
+        auto text = colladaDocument("<library_lights><light id=\"l\"><technique_common><point>"
+                                    "<color>"
+                + std::string(color) + "</color></point></technique_common>"
+                + extra("blender", "<energy>" + std::string(power) + "</energy>")
+                + "</light></library_lights>",
+            "<node name=\"n\"><instance_light url=\"#l\"/></node>");
+        auto scene = loadText(text).scene;
+        auto light = scene ? ZDRNodeGetLight(findNode(scene, "n")) : nullptr;
+        ASSERT_TRUE(light);
+        EXPECT_EQ(light->color, expected) << power;
+    }
+}
