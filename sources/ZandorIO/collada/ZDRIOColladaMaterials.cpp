@@ -67,23 +67,37 @@ void ZDRIO_COLLADA_ReadMaterialLibrary(
     }
 }
 
+static bool hidesAll(const ZDREffectCommonProfile* profile, int32_t property)
+{
+    auto color = ZDREffectCommonProfileGetColor(profile, property);
+    return color && color->a == 0;
+}
+
 static bool isSeen(const ZDRMaterial* material)
 {
     const ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(material);
-    auto diffuse = ZDREffectCommonProfileGetColor(profile, kZDREffectPropertyDiffuse);
-    return (!diffuse || diffuse->a != 0)
-        && (profile->transparency != 0 || profile->transparencyMode != kZDRTransparencyModeAOne);
+    if (hidesAll(profile, kZDREffectPropertyDiffuse))
+        return false;
+    return profile->transparencyMode != kZDRTransparencyModeAOne
+        || (profile->transparency != 0 && !hidesAll(profile, kZDREffectPropertyTransparent));
+}
+
+static void setOpaque(ZDREffectCommonProfile* profile, int32_t property)
+{
+    if (auto known = ZDREffectCommonProfileGetColor(profile, property)) {
+        ZDRColor4 color{known->r, known->g, known->b, 1};
+        ZDREffectCommonProfileSetColor(profile, property, &color);
+    }
 }
 
 static void makeOpaque(ZDRMaterial* material)
 {
     ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(material);
-    if (auto diffuse = ZDREffectCommonProfileGetColor(profile, kZDREffectPropertyDiffuse)) {
-        ZDRColor4 color{diffuse->r, diffuse->g, diffuse->b, 1};
-        ZDREffectCommonProfileSetColor(profile, kZDREffectPropertyDiffuse, &color);
-    }
-    if (profile->transparencyMode == kZDRTransparencyModeAOne)
-        ZDREffectCommonProfileSetFloatProperty(profile, kZDREffectPropertyTransparency, 1);
+    setOpaque(profile, kZDREffectPropertyDiffuse);
+    if (profile->transparencyMode != kZDRTransparencyModeAOne)
+        return;
+    setOpaque(profile, kZDREffectPropertyTransparent);
+    ZDREffectCommonProfileSetFloatProperty(profile, kZDREffectPropertyTransparency, 1);
 }
 
 static bool isClear(const ZDRMaterial* material)

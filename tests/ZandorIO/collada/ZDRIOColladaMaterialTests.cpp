@@ -114,22 +114,31 @@ TEST(ZDRIOColladaMaterials, AreOpaqueWhereNoneCouldBeSeen)
     const std::string other = makeOtherMaterial("2", "");
     const std::string clear = "<transparent opaque=\"A_ONE\"><color>1 1 1 1</color></transparent>"
                               "<transparency><float>0</float></transparency>";
-    const std::tuple<std::string, std::string, float, float> cases[] = {
-        {"<diffuse><color>1 0 0 0</color></diffuse>", "", 1, 1},
-        {"<diffuse><color>1 0 0 0</color></diffuse>", other, 0, 1},
-        {clear, "", 1, 1},
-        {clear, other, 1, 0},
-        {clear, other + makeOtherMaterial("3", clear), 1, 1},
+    const std::string hidden = "<transparent opaque=\"A_ONE\"><color>0 0 0 0</color></transparent>";
+    // The alpha of the diffuse colour, that of the transparent one, and the transparency.
+    const std::tuple<std::string, std::string, std::array<float, 3>> cases[] = {
+        {"<diffuse><color>1 0 0 0</color></diffuse>", "", {1, 1, 1}},
+        {"<diffuse><color>1 0 0 0</color></diffuse>", other, {0, 1, 1}},
+        {clear, "", {1, 1, 1}},
+        {clear, other, {1, 1, 0}},
+        {clear, other + makeOtherMaterial("3", clear), {1, 1, 1}},
         {"<transparency><float>0.25</float></transparency>",
-            makeOtherMaterial("2", clear) + makeOtherMaterial("3", clear), 1, 0.75},
+            makeOtherMaterial("2", clear) + makeOtherMaterial("3", clear), {1, 1, 0.75}},
+        {hidden, makeOtherMaterial("2", hidden), {1, 1, 1}},
+        {hidden, other, {1, 0, 1}},
     };
-    for (const auto& [slots, libraries, alpha, transparency] : cases) {
+    for (const auto& [slots, libraries, expected] : cases) {
         auto loaded = loadText(makeDocument({.slots = slots}, libraries));
         auto profile = profileOf(loaded.scene);
         ASSERT_TRUE(profile);
-        EXPECT_EQ(ZDREffectCommonProfileGetColor(profile, kZDREffectPropertyDiffuse)->a, alpha)
+        auto alphaOf = [&](int32_t property) {
+            auto color = ZDREffectCommonProfileGetColor(profile, property);
+            return color ? color->a : 1;
+        };
+        EXPECT_EQ(expected,
+            (std::array{alphaOf(kZDREffectPropertyDiffuse), alphaOf(kZDREffectPropertyTransparent),
+                profile->transparency}))
             << slots << libraries;
-        EXPECT_EQ(profile->transparency, transparency) << slots << libraries;
     }
 }
 
