@@ -105,12 +105,13 @@ ZDRImage* EffectReader::readSamplerImage(daeElement* sampler) const
         ZDRIOLogWarn("Unsupported domFx_surface_type_enum");
         return nullptr;
     }
-    auto source = getChild(surface, "init_from");
-    if (!source) {
+    auto source = getChild(surface, "init_from"),
+         whole = getChild(getChild(surface, "init_planar"), "all");
+    if (!source && !whole) {
         ZDRIOLogWarn("Could not find the image information (empty fx_surface array), ignoring it");
         return nullptr;
     }
-    std::string identifier = getText(source);
+    std::string identifier = source ? getText(source) : getAttribute(whole, "ref");
     auto image = getAs<domImage>(findElementWithID(surface, identifier));
     if (!image) {
         ZDRIOLogWarn("Could not find the image information for the id %s, ignoring it", identifier);

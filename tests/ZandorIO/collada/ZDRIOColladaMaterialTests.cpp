@@ -232,10 +232,16 @@ TEST(ZDRIOColladaMaterials, FindTheParametersOfPicturesWhereverTheyStand)
     for (auto place : {&EffectText::inProfile, &EffectText::inTechnique, &EffectText::inEffect}) {
         EffectText effect{.slots = usual.slots};
         effect.*place = usual.inProfile;
-        auto loaded = loadFile(folder.write("a.dae", makeDocument(effect, imageLibrary("a.png"))));
-        ASSERT_TRUE(profileOf(loaded.scene));
-        EXPECT_TRUE(
-            ZDREffectCommonProfileGetImage(profileOf(loaded.scene), kZDREffectPropertyDiffuse));
+        for (const char* reference :
+            {"<init_from>i</init_from>", "<init_planar><all ref=\"i\"/></init_planar>"}) {
+            auto text = makeDocument(effect, imageLibrary("a.png"));
+            text.replace(text.find("<init_from>i<"), strlen("<init_from>i</init_from>"), reference);
+            auto loaded = loadFile(folder.write("a.dae", text));
+            ASSERT_TRUE(profileOf(loaded.scene));
+            EXPECT_TRUE(
+                ZDREffectCommonProfileGetImage(profileOf(loaded.scene), kZDREffectPropertyDiffuse))
+                << reference;
+        }
     }
 }
 
