@@ -515,21 +515,24 @@ void ReadAnimationClipLibrary(domLibrary_animation_clips* clipLibrary, ZDRIOColl
     }
 }
 
-void ReadAnimationLibrary(
-    domLibrary_animations* animationLibrary, ZDRScene* scene, ZDRIOColladaImport& import)
+void ReadAnimationLibraries(const std::vector<domLibrary_animations*>& libraries, ZDRScene* scene,
+    ZDRIOColladaImport& import)
 {
     AnimationReader reader{scene, import};
-    auto& animations = animationLibrary->getAnimation_array();
-    std::vector<HBRef<ZDRAnimationGroup>> groups;
-    for (size_t i = 0; i < animations.getCount(); i++)
-        groups.push_back(reader.readGroup(animations[i], true, i));
+    std::vector<std::pair<domAnimation*, HBRef<ZDRAnimationGroup>>> groups;
+    for (auto library : libraries) {
+        auto& animations = library->getAnimation_array();
+        for (size_t i = 0; i < animations.getCount(); i++)
+            groups.emplace_back(animations[i], reader.readGroup(animations[i], true, i));
+    }
     for (auto& [node, movements] : reader.movements)
         reader.addMovements(node, movements);
     for (size_t i = 0; i < groups.size(); i++) {
-        if (double duration = findLongest(groups[i]); duration != 0)
-            ZDRAnimationSetDuration(groups[i], duration);
-        if (!import.clipsOfAnimations.contains(animations[i].cast()))
-            reader.play(groups[i], i);
+        auto& [animation, group] = groups[i];
+        if (double duration = findLongest(group); duration != 0)
+            ZDRAnimationSetDuration(group, duration);
+        if (!import.clipsOfAnimations.contains(animation))
+            reader.play(group, i);
     }
     for (const auto& clip : import.clips)
         reader.makeClip(clip);

@@ -257,7 +257,8 @@ void ZDRIO_COLLADA_FinalizeSkinners(ZDRNode* root, ZDRIOColladaImport& import);
 
 // Finds what the channels of all documents drive. Nodes are read in the light of it.
 void ZDRIO_COLLADA_FindAnimationTargets(ZDRIOColladaImport& import);
-// All clips are read before the first library of animations.
+// All clips are read before the animations.
 void ReadAnimationClipLibrary(domLibrary_animation_clips* clipLibrary, ZDRIOColladaImport& import);
-void ReadAnimationLibrary(
-    domLibrary_animations* animationLibrary, ZDRScene* scene, ZDRIOColladaImport& import);
+// Of all documents together: several may drive one node or play in one clip.
+void ReadAnimationLibraries(const std::vector<domLibrary_animations*>& libraries, ZDRScene* scene,
+    ZDRIOColladaImport& import);

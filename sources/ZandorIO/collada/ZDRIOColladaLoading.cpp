@@ -221,11 +221,14 @@ static void readAnimations(ZDRScene* scene, ZDRIOColladaImport& import)
         for (size_t i = 0; i < libraries.getCount(); i++)
             ReadAnimationClipLibrary(libraries[i], import);
     }
+    std::vector<domLibrary_animations*> animationLibraries;
     for (auto root : roots) {
         auto& libraries = root->getLibrary_animations_array();
         for (size_t i = 0; i < libraries.getCount(); i++)
-            ReadAnimationLibrary(libraries[i], scene, import);
+            animationLibraries.push_back(libraries[i]);
     }
+    if (!animationLibraries.empty())
+        ReadAnimationLibraries(animationLibraries, scene, import);
     double start, end;
     if (ZDRAnimationManagerGetSceneTimeRange(manager, &start, &end)) {
         ZDRSceneSetStartTime(scene, start);

@@ -423,6 +423,37 @@ TEST(ZDRIOColladaAnimations, OfClipsWaitForTheApplication)
     }
 }
 
+// A turn in one library and a way in another one.
+TEST(ZDRIOColladaAnimations, OfSeveralLibrariesMoveANodeTogether)
+{
+    auto libraries = colladaAnimations(colladaAnimation("a", "n/r.ANGLE", {{0, 1}, {0, 90}}))
+        + colladaAnimations(colladaAnimation("b", "n/t.X", {{0, 1}, {0, 5}}));
+    auto nodes =
+        makeNode("n", "<rotate sid=\"r\">0 0 1 0</rotate><translate sid=\"t\">0 0 0</translate>");
+    auto scene = loadText(colladaDocument(libraries, nodes)).scene;
+    ASSERT_TRUE(scene);
+    const double half = 2.5 * std::sqrt(0.5);
+    for (auto [time, place] :
+        {std::pair{0.5, ZDRVector3{half, half, 0}}, std::pair{1.0, ZDRVector3{0, 5, 0}}}) {
+        showAt(scene, time);
+        EXPECT_LT(ZDRVector3Length(placeOf(scene, "n") - place), 1e-3) << time;
+    }
+
+    auto loaded = loadText(colladaDocument(libraries
+            + "<library_animation_clips><animation_clip id=\"both\"><instance_animation "
+              "url=\"#a\"/><instance_animation url=\"#b\"/></animation_clip>"
+              "</library_animation_clips>",
+        nodes));
+    std::vector<int64_t> memberCounts; // of each clip
+    ZDRLibraryApplyEntriesWithType(
+        loaded.source->library, ZDRAnimationGroupGetTypeID(), [&](HBObject* entry) {
+            auto group = static_cast<ZDRAnimationGroup*>(entry);
+            if (ZDRAnimationGroupIsAnimationClip(group))
+                memberCounts.push_back(ZDRAnimationGroupGetSubGroupsCount(group));
+        });
+    EXPECT_EQ(memberCounts, (std::vector<int64_t>{2}));
+}
+
 // Joints as modelling tools write them: their own turns come between others.
 TEST(ZDRIOColladaAnimations, OfTwoClipsDoNotMixInOneNode)
 {
