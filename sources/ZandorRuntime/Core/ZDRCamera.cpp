@@ -120,8 +120,10 @@ static HBRef<HBObject> copyPropertyList(
         if (infos.*field != 0 || !isOmittedWhenZero)
             list->set(key, HBNumberCreate(infos.*field));
     }
-    if (ZDRCameraHasDepthOfField(camera)) {
-        for (auto [key, field] : kFocus)
+    // A sharp camera keeps them, too: an animation may blur it.
+    auto usual = ZDRCameraCreate();
+    for (auto [key, field] : kFocus) {
+        if (ZDRCameraHasDepthOfField(camera) || camera->*field != usual->*field)
             list->set(key, HBNumberCreate(camera->*field));
     }
     return list;

@@ -138,6 +138,19 @@ TEST(ZDRCamera, SurvivesItsArchive)
     EXPECT_EQ(copy->focalBlurRadius, 3);
 }
 
+TEST(ZDRCamera, KeepsItsFocusInArchivesForWhenItIsBlurred)
+{
+    for (float distance : {10, 42}) {
+        auto camera = ZDRCameraCreate();
+        ZDRCameraSetFocalDistance(camera, distance);
+        auto list = ZDRCopyPropertyList(camera, nullptr, nullptr, nullptr);
+        EXPECT_EQ(HBCast<HBDictionary>(list)->contains("focalDistance"_hb), distance != 10);
+        auto copy = ZDRCameraCreate();
+        ASSERT_TRUE(ZDRInitWithPropertyList(copy, list, nullptr, nullptr));
+        EXPECT_EQ(copy->focalDistance, distance);
+    }
+}
+
 // Points of view
 
 static const ZDRAABB kBox{{0, 0, 0}, {0.5, 0.5, 0.5}};
