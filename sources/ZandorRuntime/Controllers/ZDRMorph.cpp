@@ -349,7 +349,14 @@ static void blendSemantic(const ZDRMorph* morph, const ZDRMorphShapes& shapes, c
     }
 }
 
-void ZDRMorphUpdate(ZDRMorph* morph, const ZDRMorphShapes& shapes, ZDRMesh* base, ZDRMesh* morphed)
+std::vector<uint32_t> ZDRMorphFindSharedNormals(const ZDRMesh* base)
+{
+    return isMorphable(base, kZDRMeshSemanticNormal) ? std::vector<uint32_t>()
+                                                     : ZDRMeshFindSharedNormals(base);
+}
+
+void ZDRMorphUpdate(ZDRMorph* morph, const ZDRMorphShapes& shapes, ZDRMesh* base, ZDRMesh* morphed,
+    const std::vector<uint32_t>& sharers)
 {
     if (!ZDRMorphGetWeightsSource(morph)) {
         ZDRLogWarn("morpher has no weights - ignore");
@@ -373,7 +380,7 @@ void ZDRMorphUpdate(ZDRMorph* morph, const ZDRMorphShapes& shapes, ZDRMesh* base
             blend(kZDRMeshSemanticNormal);
     }
     if (!isMorphable(base, kZDRMeshSemanticNormal) && ZDRMeshGetNormals(morphed))
-        ZDRMeshUnifyNormals(morphed);
+        ZDRMeshUnifyNormals(morphed, sharers);
     ZDRMeshResetBoundingVolumes(morphed);
 }
 

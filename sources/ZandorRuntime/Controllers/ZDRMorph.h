@@ -49,5 +49,9 @@ void ZDRMorphSetWeightAtIndex(ZDRMorph* morph, int64_t index, float weight);
 using ZDRMorphShapes = std::vector<ZDRMeshState>;
 bool ZDRMorphUpdateShapes(const ZDRMorph* morph, ZDRMorphShapes* shapes);
 // Blends these into the positions and normals of the second mesh, which must be mutable floats.
-// Shapes that have other vertices than the base are left out.
-void ZDRMorphUpdate(ZDRMorph* morph, const ZDRMorphShapes& shapes, ZDRMesh* base, ZDRMesh* morphed);
+// Shapes that have other vertices than the base are left out. Where the base says that its normals
+// aren't to be blended they are made anew, and its vertices share them as the next function says.
+void ZDRMorphUpdate(ZDRMorph* morph, const ZDRMorphShapes& shapes, ZDRMesh* base, ZDRMesh* morphed,
+    const std::vector<uint32_t>& sharers = {});
+// Once for each base: it takes longer than to blend. Empty where no normals are made.
+std::vector<uint32_t> ZDRMorphFindSharedNormals(const ZDRMesh* base);

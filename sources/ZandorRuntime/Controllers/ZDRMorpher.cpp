@@ -22,8 +22,10 @@ static bool makeMorphedGeometry(ZDRMorpher* morpher)
     morpher->base = ZDRMeshParts(base);
     morpher->changeCount = 0;
     morpher->morphedGeometry = nullptr;
+    morpher->sharers.clear();
     if (!base)
         return true;
+    morpher->sharers = ZDRMorphFindSharedNormals(base);
     // A plain one, whatever the node shows: shapes answer from their parameters, not from the mesh.
     auto morphed = ZDRGeometryCreate();
     ZDRGeometryCopy(morpher->baseGeometry, morphed);
@@ -63,8 +65,8 @@ void ZDRMorpherUpdateIfNeeded(ZDRMorpher* morpher, ZDRNode* node)
         ZDRNodeGeometryDidUpdate(node);
     if (!morpher->morphedGeometry || !takeOverChanges(morpher))
         return;
-    ZDRMorphUpdate(
-        morpher->morph, morpher->shapes, morpher->base.mesh, morpher->morphedGeometry->mesh);
+    ZDRMorphUpdate(morpher->morph, morpher->shapes, morpher->base.mesh,
+        morpher->morphedGeometry->mesh, morpher->sharers);
     morpher->blendCount++;
     ZDRNodeBoundingBoxDidUpdate(node);
 }

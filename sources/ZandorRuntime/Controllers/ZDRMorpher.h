@@ -21,6 +21,7 @@ struct ZDRMorpher : ZDREntity {
 
     // With what it was last blended.
     ZDRMeshParts base;
+    std::vector<uint32_t> sharers;    // of its normals
     std::vector<ZDRMeshState> shapes; // of the targets
     uint32_t changeCount = 0;         // of the morph
     int32_t calculationMode = 0;

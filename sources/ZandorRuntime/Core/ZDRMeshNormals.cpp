@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Core/ZDRMeshNormals.h"
 
+#include "Host/Base/HBTable.h"
 #include "ZandorRuntime/Core/ZDRGeometryInternal.h"
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
@@ -10,7 +11,10 @@
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cmath>
+#include <functional>
 
 namespace {
 
@@ -18,6 +22,8 @@ namespace {
 struct Sum {
     float x = 0, y = 0, z = 0;
 
+    Sum() = default;
+    explicit Sum(const ZDRVector3& vector) { add(vector); }
     void add(const ZDRVector3& vector)
     {
         x += float(vector.x);
@@ -37,8 +43,10 @@ static bool hasTriangles(const ZDRMeshElement* element)
 
 // Normals
 
-static void addNormals(
-    const ZDRVertexReader& positions, const ZDRMeshElement* element, std::vector<Sum>& normals)
+// `place` tells which sum a vertex belongs to.
+template <class Place>
+static void addNormals(const ZDRVertexReader& positions, const ZDRMeshElement* element,
+    std::vector<Sum>& normals, const Place& place)
 {
     if (!hasTriangles(element))
         return ZDRLogWarn("ZDRUnifyNormalsFromGeometry can only process triangles");
@@ -47,9 +55,9 @@ static void addNormals(
             ZDRVector3 normal;
             ZDRTriangle3Normal(
                 {{positions.vector3(a), positions.vector3(b), positions.vector3(c)}}, &normal);
-            normals[a].add(normal);
-            normals[b].add(normal);
-            normals[c].add(normal);
+            normals[place(a)].add(normal);
+            normals[place(b)].add(normal);
+            normals[place(c)].add(normal);
         });
 }
 
@@ -60,23 +68,28 @@ void ZDRUnifyNormalsWithMeshElement(
     std::vector<Sum> sums(size_t(std::min(positions.count(), old.count())));
     for (size_t i = 0; i < sums.size(); i++)
         sums[i].add(old.vector3(int64_t(i)));
-    addNormals(positions, element, sums);
+    addNormals(positions, element, sums, std::identity());
     ZDRVertexWriter writer(normals);
     for (size_t i = 0; i < sums.size(); i++)
         writer.set(int64_t(i), sums[i].get());
 }
 
-static void writeUnitNormals(const ZDRMesh* mesh, ZDRMeshSource* normals)
+template <class Place>
+static void writeUnitNormals(const ZDRMesh* mesh, ZDRMeshSource* normals, const Place& place)
 {
     ZDRVertexReader positions(ZDRMeshGetVertices(mesh));
     std::vector<Sum> sums(size_t(positions.count()));
     for (ZDRMeshElement* element : HBEach<ZDRMeshElement>(mesh->elements))
-        addNormals(positions, element, sums);
+        addNormals(positions, element, sums, place);
     ZDRVertexWriter writer(normals);
     for (size_t i = 0; i < sums.size(); i++) {
-        ZDRVector3 normal = sums[i].get();
-        ZDRVector3Normalize(&normal);
-        writer.set(int64_t(i), normal);
+        size_t first = place(i);
+        if (first == i) {
+            ZDRVector3 normal = sums[i].get();
+            ZDRVector3Normalize(&normal);
+            sums[i] = Sum(normal);
+        }
+        writer.set(int64_t(i), sums[first].get());
     }
 }
 
@@ -89,16 +102,53 @@ HBRef<ZDRMeshSource> ZDRCreateNormalsWithMesh(const ZDRMesh* mesh)
         ZDRMeshSourceCreateMutable(nullptr, kZDRMeshSemanticNormal, count, 3, kHBNumberTypeFloat);
     if (!normals)
         return nullptr;
-    writeUnitNormals(mesh, normals);
+    writeUnitNormals(mesh, normals, std::identity());
     ZDRMeshSourceMakeImmutable(normals);
     return normals;
 }
 
-void ZDRMeshUnifyNormals(ZDRMesh* mesh)
+void ZDRMeshUnifyNormals(ZDRMesh* mesh, const std::vector<uint32_t>& sharers)
 {
     ZDRMeshSource* normals = ZDRMeshGetNormals(mesh);
-    if (normals && ZDRMeshGetElementsCount(mesh))
-        writeUnitNormals(mesh, normals);
+    if (!normals || !ZDRMeshGetElementsCount(mesh))
+        return;
+    if (int64_t(sharers.size()) == ZDRVertexReader(ZDRMeshGetVertices(mesh)).count())
+        writeUnitNormals(mesh, normals, [&](size_t vertex) { return sharers[vertex]; });
+    else
+        writeUnitNormals(mesh, normals, std::identity());
+}
+
+std::vector<uint32_t> ZDRMeshFindSharedNormals(const ZDRMesh* mesh)
+{
+    ZDRVertexReader positions(ZDRMeshGetVertices(mesh)), normals(ZDRMeshGetNormals(mesh));
+    auto count = static_cast<size_t>(positions.count());
+    if (normals.count() != positions.count())
+        return {};
+    auto read = [&](uint32_t vertex) {
+        ZDRVector3 place = positions.vector3(vertex), normal = normals.vector3(vertex);
+        std::array<uint64_t, 6> bits; // in which a NaN equals itself, and -0 has become 0
+        std::ranges::transform(std::array{place.x, place.y, place.z, normal.x, normal.y, normal.z},
+            bits.begin(), [](double number) { return std::bit_cast<uint64_t>(number + 0.0); });
+        return bits;
+    };
+    // The firsts by what they have, each in the next free place after its hash.
+    static constexpr uint32_t kNone = ~0u;
+    std::vector<uint32_t> sharers(count), firsts(std::bit_ceil(2 * count + 1), kNone);
+    bool any = false;
+    for (uint32_t i = 0; i < count; i++) {
+        auto own = read(i);
+        size_t hash = 0;
+        for (uint64_t bits : own)
+            hash = HBByValue::mix(hash ^ bits);
+        size_t at = hash & (firsts.size() - 1);
+        while (firsts[at] != kNone && read(firsts[at]) != own)
+            at = (at + 1) & (firsts.size() - 1);
+        if (firsts[at] == kNone)
+            firsts[at] = i;
+        sharers[i] = firsts[at];
+        any |= sharers[i] != i;
+    }
+    return any ? sharers : std::vector<uint32_t>();
 }
 
 // Tangents

@@ -2,6 +2,8 @@
 
 #include "ZandorRuntime/Core/ZDRMesh.h"
 
+#include <vector>
+
 struct ZDRGeometry;
 
 // Smooth normals: at each vertex the unit normals of all triangles around it are added up.
@@ -11,8 +13,13 @@ void ZDRUnifyNormalsWithMeshElement(
     const ZDRMeshSource* vertices, const ZDRMeshElement* element, ZDRMeshSource* normals);
 // New unit normals from the positions. Null for a mesh without elements or vertices.
 HBRef<ZDRMeshSource> ZDRCreateNormalsWithMesh(const ZDRMesh* mesh);
-// The same into the mesh's own normals, which must be mutable.
-void ZDRMeshUnifyNormals(ZDRMesh* mesh);
+// The same into the mesh's own normals, which must be mutable. Vertices that share one, if that is
+// known, get that of all triangles around them.
+void ZDRMeshUnifyNormals(ZDRMesh* mesh, const std::vector<uint32_t>& sharers = {});
+// For each vertex the first one that has its place and its normal: a smooth surface has several
+// there when their texture coordinates differ. Empty when each has its own. Takes longer than new
+// normals do, so it is for meshes that get these often.
+std::vector<uint32_t> ZDRMeshFindSharedNormals(const ZDRMesh* mesh);
 
 // Texture tangents, for normal maps: x, y, z point to where the texture's u grows, and w tells
 // whether its v runs as the right-hand rule wants (1) or is mirrored (-1).

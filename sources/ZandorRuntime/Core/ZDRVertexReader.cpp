@@ -98,6 +98,13 @@ void ZDRVertexWriter::write(int64_t index, const double* numbers, int64_t number
     if (uint64_t(index) >= uint64_t(valueCount))
         return;
     uint8_t* value = base + index * stride;
+    if (type == kZDRBaseTypeFloat && components <= numberCount) {
+        for (int64_t i = 0; i < components; i++) {
+            auto number = float(numbers[i]);
+            std::memcpy(value + i * 4, &number, 4);
+        }
+        return;
+    }
     int64_t size = ZDRSizeOfBaseType(type);
     for (int64_t i = 0; i < components; i++) {
         double number =

@@ -5,6 +5,7 @@
 #include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
 
+#include <cmath>
 #include <numbers>
 
 static const std::string kTriangle =
@@ -235,6 +236,73 @@ TEST(ZDRIOColladaMorphs, BlendForEachInstanceAlone)
         ZDRMorphSetWeightAtIndex(ZDRMorpherGetMorph(morpher), 0, 0);
         EXPECT_EQ(heightOf("b"), 2);
         EXPECT_EQ(heightOf("a"), isRelative ? 4 : 3);
+    }
+}
+
+// Normals stand beside the triangles, whose corners have texture coordinates of their own.
+static std::string makeBall(const std::string& id, double radius)
+{
+    static constexpr int kRings = 12, kSegments = 24;
+    std::vector<double> places, normals;
+    for (int ring = 0; ring <= kRings; ring++) {
+        for (int i = 0; i < kSegments; i++) {
+            double a = std::numbers::pi * ring / kRings, b = 2 * std::numbers::pi * i / kSegments;
+            for (double number :
+                {std::sin(a) * std::cos(b), std::sin(a) * std::sin(b), std::cos(a)}) {
+                normals.push_back(number);
+                places.push_back(number * radius);
+            }
+        }
+    }
+    std::string corners;
+    int count = 0;
+    auto addTriangle = [&](std::initializer_list<int> indexes) {
+        for (int i : indexes)
+            corners +=
+                std::to_string(i) + " " + std::to_string(i) + " " + std::to_string(count++) + " ";
+    };
+    auto at = [](int ring, int i) { // the poles are one place each
+        return ring * kSegments + (ring % kRings ? i % kSegments : 0);
+    };
+    for (int ring = 0; ring < kRings; ring++) {
+        for (int i = 0; i < kSegments; i++) {
+            if (ring < kRings - 1)
+                addTriangle({at(ring, i), at(ring + 1, i), at(ring + 1, i + 1)});
+            if (ring > 0)
+                addTriangle({at(ring, i), at(ring + 1, i + 1), at(ring, i + 1)});
+        }
+    }
+    std::vector<double> coordinates;
+    for (int i = 0; i < count; i++)
+        coordinates.insert(coordinates.end(), {double(i), 0});
+    return colladaGeometry(id,
+        colladaSource(id + "p", 3, places) + colladaSource(id + "n", 3, normals)
+            + colladaSource(id + "t", 2, coordinates)
+            + colladaVertices(id + "v", colladaInput("POSITION", id + "p")) + "<triangles count=\""
+            + std::to_string(count / 3) + "\">" + colladaInput("VERTEX", id + "v", 0)
+            + colladaInput("NORMAL", id + "n", 1) + colladaInput("TEXCOORD", id + "t", 2, 0) + "<p>"
+            + corners + "</p></triangles>");
+}
+
+TEST(ZDRIOColladaMorphs, StaySmoothWhereCornersDifferInTheTexture)
+{
+    auto scene = loadText(colladaDocument("<library_geometries>" + makeBall("g", 1)
+                                  + makeBall("h", 2) + "</library_geometries><library_controllers>"
+                                  + makeMorph("m", "g", "") + "</library_controllers>",
+                              "<node name=\"n\"><instance_controller url=\"#m\"/></node>"))
+                     .scene;
+    ASSERT_TRUE(scene);
+    ZDREntityLockScene lock(scene);
+    ZDRNode* node = findNode(scene, "n");
+    ASSERT_TRUE(ZDRNodeGetMorpher(node));
+    ZDRMorpherUpdateIfNeeded(ZDRNodeGetMorpher(node), node);
+    ZDRMesh* mesh = ZDRMorpherGetMorphedMesh(ZDRNodeGetMorpher(node));
+    auto places = cornersOf(mesh, 0, ZDRMeshGetVertices(mesh)),
+         normals = cornersOf(mesh, 0, ZDRMeshGetNormals(mesh));
+    ASSERT_GT(normals.size(), 1000u);
+    for (size_t i = 0; i < normals.size(); i++) {
+        EXPECT_NEAR(ZDRVector3Length(places[i]), 1.5, 1e-5);
+        EXPECT_LT(ZDRVector3Length(normals[i] - places[i] * (1 / 1.5)), 8 / 255.0);
     }
 }
 
