@@ -117,6 +117,18 @@ TEST(ZDRIOObj, FindsMaterialsAndPicturesBesideTheDocument)
     EXPECT_EQ(log.take().size(), 1u); // "none"
 }
 
+TEST(ZDRIOObj, HasNoHighlightsOnWhatIsMatt)
+{
+    for (auto [exponent, red] : {std::pair{"0.000000", 0.0f}, {"10", 0.5f}}) {
+        TemporaryFolder folder;
+        folder.write("paint.mtl", "newmtl a\nNs " + std::string(exponent) + "\nKs 0.5 0.5 0.5\n");
+        auto geometry = load(folder, "mtllib paint.mtl\nusemtl a\n" + kSquare + "f 1 2 3\n");
+        ASSERT_TRUE(geometry);
+        auto profile = ZDRMaterialGetCommonProfile(ZDRGeometryGetMaterialAtIndex(geometry, 0));
+        EXPECT_EQ(ZDREffectCommonProfileGetColor(profile, kZDREffectPropertySpecular)->r, red);
+    }
+}
+
 // Programs write names as their system has them. Five bytes mean nothing in most of the codes.
 TEST(ZDRIOObj, OpensWithNamesInAnyCode)
 {
