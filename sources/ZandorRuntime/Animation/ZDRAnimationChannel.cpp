@@ -195,6 +195,8 @@ void ZDRAnimationChannelMakeRelative(ZDRAnimationChannel* channel)
 HBRef<ZDRAnimationChannel> ZDRCreateAnimationChannelWithObjectAndPath(
     HBObject* object, const HBString* keyPath)
 {
+    if (!object || !keyPath)
+        return nullptr;
     ZDRModelInfo description = ZDRHBTypeGetModelInfoAtPath(object, keyPath);
     if (!description.address)
         return nullptr;

@@ -21,7 +21,7 @@ struct ZDRAnimationChannel : HBObject {
 uint32_t ZDRAnimationChannelGetTypeID();
 HBRef<ZDRAnimationChannel> ZDRAnimationChannelCreate();
 HBRef<ZDRAnimationChannel> ZDRAnimationChannelCreateCopy(const ZDRAnimationChannel* channel);
-// For a property of an object. Null when the path leads nowhere.
+// For a property of an object. Null when the path leads nowhere, or there is none.
 HBRef<ZDRAnimationChannel> ZDRCreateAnimationChannelWithObjectAndPath(
     HBObject* object, const HBString* keyPath);
 

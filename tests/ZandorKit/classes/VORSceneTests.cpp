@@ -109,6 +109,30 @@ TEST(VORScene, KnowsItsNodesByName)
     }
 }
 
+// Misspelt names, and values that only nodes have.
+TEST(VORScene, RefusesToAnimateWhatItDoesntHave)
+{
+    auto scene = VORScene::scene();
+    scene->rootNode()->addChildNode(makeNode("door"_hb));
+    auto layer = VORLayer::layer();
+    layer->setScene(scene);
+    for (const char* path : {"dooor.position", "position", "root", "door", ""}) {
+        LogLines log;
+        scene->addAnimation(HCBasicAnimationCreate(HBStringCreate(path)));
+        VORTransaction::flush();
+        auto layerPath = HBStringCreate(HBFormat("scene.%s", path));
+        layer->addAnimation(HCBasicAnimationCreate(layerPath), "key"_hb);
+        auto lines = log.take();
+        ASSERT_EQ(lines.size(), 2u) << path;
+        EXPECT_TRUE(lines[0].starts_with(
+            HBFormat("[VORKit ERROR] %s is not an animatable path (from ", path)))
+            << lines[0];
+        EXPECT_TRUE(lines[1].starts_with(
+            HBFormat("[VORKit ERROR] %@ is not an animatable path (from ", layerPath)))
+            << lines[1];
+    }
+}
+
 TEST(VORScene, ComesBackFromAFileAsItWasSet)
 {
     TemporaryFolder folder;
