@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <utility>
 
 static constexpr uint32_t kMaximumTypeCount = 4096;
 
@@ -223,11 +224,49 @@ size_t HBHash(const HBObject* object)
     return hash ? hash(object) : reinterpret_cast<size_t>(object) >> 4;
 }
 
+namespace {
+
+// An object that is being described, within the one whose description asks for it.
+class Described {
+public:
+    explicit Described(const HBObject* object)
+        : object(object)
+        , outer(std::exchange(innermost, this))
+    {
+    }
+    ~Described() { innermost = outer; }
+
+    // Not what is being described further out, and nothing deep inside: where many objects hold
+    // each other, each way through them is described anew.
+    static bool canBegin(const HBObject* object)
+    {
+        static constexpr int kMostLevels = 10;
+        int level = 0;
+        for (const Described* each = innermost; each; each = each->outer) {
+            if (each->object == object || ++level == kMostLevels)
+                return false;
+        }
+        return true;
+    }
+
+private:
+    static constinit thread_local const Described* innermost;
+
+    const HBObject* const object;
+    const Described* const outer;
+};
+
+constinit thread_local const Described* Described::innermost = nullptr;
+
+} // namespace
+
 HBRef<HBString> HBCopyDescription(const HBObject* object)
 {
     if (!object)
         return "(null)"_hb;
-    if (auto describe = inherited(object, &HBClass::copyDescription)) {
+    auto describe = inherited(object, &HBClass::copyDescription);
+    if (describe && Described::canBegin(object)) {
+        Described self(object);
         if (HBRef<HBString> description = describe(object))
             return description;
     }

@@ -1,5 +1,6 @@
 #include "Host/Base/HBObject.h"
 
+#include "Host/Base/HBArray.h"
 #include "Host/Base/HBNotificationCenter.h"
 #include "Host/Base/HBPool.h"
 #include "Host/Base/HBRandom.h"
@@ -195,4 +196,29 @@ TEST(HBObject, ConstantTextEqualsTextMadeAtRunTime)
     EXPECT_NE(constant, made.get());
     EXPECT_TRUE(HBEqual(constant, made));
     EXPECT_EQ(HBHash(constant), HBHash(made));
+}
+
+TEST(HBObject, IsOnlyNamedWithinItsOwnDescription)
+{
+    auto list = HBMutableArrayCreate(), other = HBMutableArrayCreate();
+    list->append(list);
+    EXPECT_EQ(HBCopyDescription(list)->text(), "(<HBMutableArray>)");
+    list->append(other);
+    other->append(list);
+    EXPECT_EQ(HBCopyDescription(list)->text(), "(<HBMutableArray>, (<HBMutableArray>))");
+    list->remove(0);
+    list->remove(0);
+    list->append(other); // twice beside each other is no circle
+    list->append(other);
+    other->remove(0);
+    EXPECT_EQ(HBCopyDescription(list)->text(), "((), ())");
+}
+
+TEST(HBObject, IsDescribedTenLevelsDeep)
+{
+    HBRef<HBArray> list = HBArrayCreate();
+    for (int i = 0; i < 100; i++) // else there would be 2^100 of the innermost
+        list = HBArrayCreate({list, list});
+    auto text = HBCopyDescription(list);
+    EXPECT_TRUE(text->hasPrefix("((((((((((<HBArray>, <HBArray>), (<")) << text->text();
 }

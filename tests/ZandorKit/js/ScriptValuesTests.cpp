@@ -42,6 +42,9 @@ static const std::pair<const char*, const char*> kValues[] = {
     {"{ const m = new VORMaterial(), l = new VORLayer(); l.contents = new VORColor(0, 1, 0);"
      "m.diffuse.contents = l; m.diffuse.contents instanceof VORColor }",
         "true"},
+    {"{ const m = new VORMaterial(); m.diffuse.contents = m;"
+     "String(m).split('contents=<VORMaterial>').length }",
+        "2"},
     {"{ const a = new VORAnimation(); a.toValue = new VORImage(); a.toValue }", "undefined"},
     {"node.constructor === VORNode && node instanceof VORNode", "true"},
     {"node instanceof VORVector3 || {} instanceof VORNode", "false"},
