@@ -22,6 +22,7 @@ struct VORHKColor : VORJSObject {
     double a() const { return color->alpha; }
 
     HBRef<HBObject> hostObject() const override { return color; }
+    HBRef<HBString> description() const override { return HBCopyDescription(color); }
 
 protected:
     explicit VORHKColor(const HBRef<HGColor>& color)

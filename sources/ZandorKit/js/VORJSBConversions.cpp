@@ -175,16 +175,21 @@ bool VORJSBToScript(
 
 // From scripts
 
+// As scripts know it.
+static const char* nameOf(const HBClass& type)
+{
+    if (&type == &kHBArrayClass)
+        return "Array";
+    for (auto& each : kScriptClasses) {
+        if (HBClassIsKindOf(each.host, &type))
+            return each.script->name;
+    }
+    return type.name;
+}
+
 bool VORJSBRefuse(JSContext* cx, const HBClass& type)
 {
-    const char* name = type.name;
-    for (auto& each : kScriptClasses) {
-        if (HBClassIsKindOf(each.host, &type)) {
-            name = each.script->name;
-            break;
-        }
-    }
-    JS_ReportErrorUTF8(cx, "Unable to convert value to %s", name);
+    JS_ReportErrorUTF8(cx, "Unable to convert value to %s", nameOf(type));
     return false;
 }
 

@@ -85,9 +85,19 @@ static const std::type_info* vectorType(ZDRBaseType type)
     }
 }
 
+// " (Flower.js:3)", or nothing when no script is running.
+static std::string placeOfCall(JSContext* cx)
+{
+    JS::AutoFilename file;
+    unsigned line = 0;
+    JS::DescribeScriptedCaller(cx, &file, &line);
+    auto place = VORJSBCreatePlace(file.get(), line);
+    return place ? HBFormat(" (%@)", place) : "";
+}
+
 // Null, with a line that says so, for all but the wanted vector: rows take null for zero.
 static HBRef<HBObject> vectorFrom(
-    const VORJSBMember& member, JS::HandleValue value, const std::type_info& wanted)
+    JSContext* cx, const VORJSBMember& member, JS::HandleValue value, const std::type_info& wanted)
 {
     auto given =
         HBCast<VORJSObject>(value.isObject() ? VORJSBObjectOf(&value.toObject()) : nullptr);
@@ -97,7 +107,8 @@ static HBRef<HBObject> vectorFrom(
         return vector;
     std::string name(member.row->name->text());
     name[0] = char(std::toupper(uint8_t(name[0])));
-    VORKitLogErr("error in %s::set%s - invalid argument", member.type->name, name);
+    VORKitLogErr(
+        "error in %s::set%s - invalid argument%s", member.type->name, name, placeOfCall(cx));
     return nullptr;
 }
 
@@ -141,7 +152,7 @@ static bool setRow(JSContext* cx, VORJSBMember& member, VORObject* object, JS::H
     const VORMember& row = *member.row;
     HBRef<HBObject> boxed;
     if (auto wanted = vectorType(row.baseType)) {
-        boxed = vectorFrom(member, value, *wanted);
+        boxed = vectorFrom(cx, member, value, *wanted);
         if (!boxed)
             return true;
     } else if (!convertValue(cx, member, object, value, &boxed)) {

@@ -82,6 +82,14 @@ HBRef<VORJSBValue> VORJSBRealm::wrap(JS::HandleValue value)
     return HBCreate<VORJSBValue>(context, std::move(root));
 }
 
+HBRef<HBString> VORJSBCreatePlace(const char* file, uint32_t line)
+{
+    if (!line)
+        return nullptr;
+    return file && *file ? HBStringCreateWithFormat("%s:%d", file, line)
+                         : HBStringCreateWithFormat("line %d", line);
+}
+
 static HBRef<HBString> copyPlace(JSContext* cx, JS::HandleValue exception, JS::HandleObject stack)
 {
     JS::ErrorReportBuilder builder(cx);
@@ -91,11 +99,7 @@ static HBRef<HBString> copyPlace(JSContext* cx, JS::HandleValue exception, JS::H
         return nullptr;
     }
     const JSErrorReport& report = *builder.report();
-    if (!report.lineno)
-        return nullptr;
-    return report.filename && *report.filename
-        ? HBStringCreateWithFormat("%s:%d", report.filename, report.lineno)
-        : HBStringCreateWithFormat("line %d", report.lineno);
+    return VORJSBCreatePlace(report.filename, report.lineno);
 }
 
 void VORJSBRealm::report(JS::HandleValue exception, JS::HandleObject stack)

@@ -29,6 +29,9 @@ struct VORJSBMember {
 // Marks the script object of one of ours as worth keeping.
 bool VORJSBKeepObject(JSContext* cx, JS::HandleObject object);
 
+// In a script, such as "Flower.js:3". Null without a line.
+HBRef<HBString> VORJSBCreatePlace(const char* file, uint32_t line);
+
 // What the bridge keeps beside the globals of a context. It lives as long as its anchor, a script
 // object that each of the bridge's functions keeps: also in an application's own realm, which may
 // live longer than our context for it.

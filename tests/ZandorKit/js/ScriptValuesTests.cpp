@@ -56,6 +56,7 @@ static const std::pair<const char*, const char*> kValues[] = {
     {"{ const c = new VORColor(0.5); [c.r, c.g, c.b, c.a].join() }", "0.5,0.5,0.5,1"},
     {"{ const c = new VORColor(0.5, 0.25); [c.r, c.g, c.b, c.a].join() }", "0.5,0.5,0.5,0.25"},
     {"{ const c = new VORColor(0.5, 0.25, 1); [c.r, c.g, c.b, c.a].join() }", "0.5,0.25,1,1"},
+    {"String(new VORColor(1, 0, 0))", "(1, 0, 0, 1)"},
     {"new VORVector3(1, 2).z", "0"},
     {"new VORVector2(0.1, 0).x === Math.fround(0.1)", "true"},
     {"{ const v = new VORVector3(); v.x = 0.1; v.x }", "0.1"},
@@ -137,8 +138,11 @@ TEST(ScriptValues, RefuseWhatIsNoVectorWithALine)
         scripts.run(script);
         auto lines = log.take();
         ASSERT_EQ(lines.size(), 1u) << script;
-        EXPECT_EQ(lines[0], HBFormat("[VORKit ERROR] error in %s - invalid argument", setter));
+        EXPECT_EQ(lines[0],
+            HBFormat("[VORKit ERROR] error in %s - invalid argument (test.js:1)", setter));
     }
+    scripts.run("\nnode.position = [1, 2, 3]");
+    EXPECT_TRUE(log.take().at(0).ends_with("(test.js:2)"));
     EXPECT_EQ(scripts.run("String(node.position)"), "vec3{1.000000 2.000000 3.000000}");
 }
 

@@ -69,6 +69,7 @@ static const struct {
         "Error: Unable to convert value to VORGeometry at test.js:2"},
     {"new VORVector3().dot(new VORVector4())",
         "Error: Unable to convert value to VORVector3 at test.js:1"},
+    {"new VORBox().materials = {}", "Error: Unable to convert value to Array at test.js:1"},
     {"node.addAnimation({})", "Error: Unable to convert value to VORAnimation at test.js:1"},
     {"new VORAnimation().timingFunction = 'easeIn'",
         "Error: Unable to convert value to VORTimingFunction at test.js:1"},
