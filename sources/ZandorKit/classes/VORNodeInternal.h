@@ -74,6 +74,7 @@ struct VORNodeReserved : VOREntityReserved {
 
     HBRef<ZDRNode> parent; // also while it has no public object
     std::vector<HBRef<VORNode>> children;
+    HBArrayOf<VORNode> childList; // the children as they are given, or null until that is needed
 
     HBRef<VORGeometry> geometry;
     HBRef<VORLight> light;

@@ -58,10 +58,31 @@ std::vector<HBRef<VORNode>> VORNode::copyChildren() const
     return state<VORNodeReserved>().children;
 }
 
+// Loops ask for it in each round. The leaves of a tree share one list.
+static HBArrayOf<VORNode> listOfChildren(VORNodeReserved& own)
+{
+    static const auto& kNone = *new HBArrayOf<VORNode>(std::vector<HBRef<VORNode>>());
+    std::lock_guard lock(treeMutex);
+    if (own.children.empty())
+        return kNone;
+    if (!own.childList.get())
+        own.childList = HBArrayOf<VORNode>(own.children);
+    return own.childList;
+}
+
+// For a change. A list that was given stays as it is.
+static std::vector<HBRef<VORNode>>& changeableChildren(VORNodeReserved& own)
+{
+    own.childList = nullptr;
+    return own.children;
+}
+
 HBArrayOf<VORNode> VORNode::childNodes() const
 {
-    if (!isPresentationInstance())
-        return HBArrayOf<VORNode>(copyChildren());
+    if (!isPresentationInstance()) {
+        loadChildren();
+        return listOfChildren(state<VORNodeReserved>());
+    }
     std::vector<HBRef<VORNode>> shown;
     auto node = nodeRef();
     ZDREntityLockScene lock(node);
@@ -202,7 +223,7 @@ bool VORNode::hang(const HBRef<VORNode>& child, int64_t index)
     if (link)
         return false;
     link = nodeRef();
-    auto& children = state<VORNodeReserved>().children;
+    auto& children = changeableChildren(state<VORNodeReserved>());
     // Another thread may have removed some of those before it.
     size_t place = std::min(size_t(index), children.size());
     bool isLast = place == children.size();
@@ -223,7 +244,7 @@ bool VORNode::takeOut(VORNode* child)
     HBRef<VORNode> kept = child;
     {
         std::unique_lock lock(treeMutex);
-        auto& children = state<VORNodeReserved>().children;
+        auto& children = changeableChildren(state<VORNodeReserved>());
         // Many are taken out last first.
         auto place = !children.empty() && children.back() == kept
             ? children.end() - 1
@@ -261,7 +282,7 @@ void VORNode::replaceObjectInChildNodesAtIndex(int64_t index, const HBRef<VORNod
     replacement->removeFromParentNode();
     {
         std::unique_lock lock(treeMutex);
-        auto& children = state<VORNodeReserved>().children;
+        auto& children = changeableChildren(state<VORNodeReserved>());
         auto place = std::ranges::find(children, child);
         auto& link = replacement->state<VORNodeReserved>().parent;
         if (place == children.end() || link)
@@ -321,7 +342,7 @@ void VORNode::removeAllChilds()
     std::vector<HBRef<VORNode>> removed;
     {
         std::unique_lock lock(treeMutex);
-        removed.swap(state<VORNodeReserved>().children);
+        removed.swap(changeableChildren(state<VORNodeReserved>()));
         for (const HBRef<VORNode>& child : removed)
             child->state<VORNodeReserved>().parent = nullptr;
         unlockIfImmediate(lock);

@@ -6,6 +6,8 @@
 
 #include <js/MemoryFunctions.h>
 
+#include <algorithm>
+
 enum : uint32_t {
     kObjectSlot,
     kSizeSlot, // what the collector has been told
@@ -65,10 +67,19 @@ HBObject* VORJSBObjectOf(JSObject* object)
         : nullptr;
 }
 
+// The collector sees a few bytes where a node has thousands.
+static int32_t sizeOf(HBObject* native)
+{
+    static constexpr int64_t kLargest = 1 << 30;
+    if (HBCast<VORAnimatable>(native))
+        return 2048;
+    auto list = HBCast<HBArray>(native);
+    return 256 + int32_t(std::min(list ? list->count() * 8 : 0, kLargest));
+}
+
 void VORJSBAttach(VORJSBRealm& realm, JSObject* object, HBObject* native)
 {
-    // The collector sees a few bytes where a node has thousands.
-    const int32_t size = HBCast<VORAnimatable>(native) ? 2048 : 256;
+    const int32_t size = sizeOf(native);
     JS::SetReservedSlot(object, kObjectSlot, JS::PrivateValue(HBRef(native).leak()));
     JS::SetReservedSlot(object, kSizeSlot, JS::Int32Value(size));
     JS::AddAssociatedMemory(object, size, JS::MemoryUse::Embedding1);

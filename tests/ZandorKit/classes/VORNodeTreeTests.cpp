@@ -3,6 +3,7 @@
 #include "Host/Base/HBException.h"
 #include "LogLines.h"
 
+#include <functional>
 #include <random>
 #include <thread>
 
@@ -145,6 +146,31 @@ TEST(VORNodeTree, RefusesWhatCantBe)
     top->removeFromParentNode();
     EXPECT_EQ(log.take().size(), 1u);
     EXPECT_EQ(ZDRSceneGetRootNode(tree.scene), top->nodeRef().get());
+}
+
+// Loops ask for the list in each round, and may change the children in there.
+TEST(VORNodeTree, GivesOneListOfChildrenUntilTheyChange)
+{
+    auto root = VORNode::node();
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"comes", [&] { root->addChildNode(VORNode::node()); }},
+        {"comes first", [&] { root->insertChildNode(VORNode::node(), 0); }},
+        {"is replaced", [&] { root->replaceObjectInChildNodesAtIndex(0, VORNode::node()); }},
+        {"goes", [&] { root->removeObjectFromChildNodesAtIndex(1); }},
+        {"all go", [&] { root->removeAllChilds(); }},
+    };
+    for (auto& [change, make] : changes) {
+        auto list = root->childNodes();
+        EXPECT_EQ(root->childNodes().get(), list.get()) << change;
+        std::vector<HBRef<VORNode>> before(list.begin(), list.end());
+        make();
+        EXPECT_EQ(std::vector<HBRef<VORNode>>(list.begin(), list.end()), before) << change;
+        auto next = root->childNodes();
+        ASSERT_EQ(next.count(), root->countOfChildNodes()) << change;
+        EXPECT_NE(std::vector<HBRef<VORNode>>(next.begin(), next.end()), before) << change;
+        for (int64_t i = 0; i < next.count(); i++)
+            EXPECT_EQ(next.at(i), root->objectInChildNodesAtIndex(i)) << change;
+    }
 }
 
 TEST(VORNodeTree, HasOnePublicObjectForEachNode)

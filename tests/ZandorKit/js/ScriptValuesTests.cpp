@@ -50,6 +50,7 @@ static const std::pair<const char*, const char*> kValues[] = {
     {"node instanceof VORVector3 || {} instanceof VORNode", "false"},
     {"new VORVector3(1, 2, 3) instanceof VORVector3", "true"},
     {"node.addChildNode === node.addChildNode", "true"},
+    {"node.childNodes === node.childNodes", "true"},
 
     // Value classes
     {"{ const c = new VORColor(); [c.r, c.g, c.b, c.a].join() }", "1,0,0,1"},
