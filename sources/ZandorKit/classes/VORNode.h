@@ -15,6 +15,7 @@ struct VORLight;
 struct VORMorpher;
 struct VORNode;
 struct VORRenderer;
+struct VORScene;
 struct VORSkinner;
 struct ZDRNode;
 
@@ -99,7 +100,8 @@ struct VORNode : VOREntity {
         const HCTransform3D& transform, const HBRef<VORNode>& node) const;
 
     // The tree. A node has one parent and leaves it for another one. Adding a node below itself, or
-    // at an index that is not there, throws an HBException and changes nothing.
+    // at an index that is not there, throws an HBException and changes nothing. A tree of more than
+    // some 10,000 levels overflows the stack.
     HBRef<VORNode> parentNode() const;
     HBArrayOf<VORNode> childNodes() const;
     int64_t countOfChildNodes() const;
@@ -196,6 +198,9 @@ private:
     HCTransform3D localTransform() const; // into the parent's space: with the pivot
     std::vector<HBRef<VORNode>> copyChildren() const;
     void loadChildren() const;
+    HBRef<VORScene> sceneOfRoot() const;
+    void leavePlace();
+    void becomeRootOf(VORScene* scene);
     void insert(const HBRef<VORNode>& child, int64_t index);
     bool hang(const HBRef<VORNode>& child, int64_t index);
     bool takeOut(VORNode* child);
@@ -205,6 +210,8 @@ private:
         const VORNodeTest& test, bool recursively, std::vector<HBRef<VORNode>>* found) const;
     HBRef<VORNode> nodeAtSpecialKey(const HBString* keyPath, HBRef<HBString>* rest) const;
     void dump(const std::string& indent) const;
+
+    friend VORScene;
 };
 
 // Whether all that the object's node and those below it draw lies in front of the camera. What is

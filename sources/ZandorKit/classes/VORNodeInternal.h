@@ -75,6 +75,7 @@ struct VORNodeReserved : VOREntityReserved {
     HBRef<ZDRNode> parent; // also while it has no public object
     std::vector<HBRef<VORNode>> children;
     HBArrayOf<VORNode> childList; // the children as they are given, or null until that is needed
+    HBWeak<VORScene> sceneAsRoot; // the last one that has taken the node as its root
 
     HBRef<VORGeometry> geometry;
     HBRef<VORLight> light;

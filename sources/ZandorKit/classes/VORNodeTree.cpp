@@ -4,6 +4,7 @@
 
 #include "Host/Base/HBException.h"
 #include "Host/Base/HBFormat.h"
+#include "ZandorKit/classes/VORScene.h"
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
@@ -210,7 +211,7 @@ void VORNode::insert(const HBRef<VORNode>& given, int64_t index)
         return;
     loadChildren();
     do // another thread may put it elsewhere
-        child->removeFromParentNode();
+        child->leavePlace();
     while (!hang(child, index));
     didChangeValueForKey("childNodes"_hb);
 }
@@ -279,7 +280,7 @@ void VORNode::replaceObjectInChildNodesAtIndex(int64_t index, const HBRef<VORNod
     auto child = objectInChildNodesAtIndex(index);
     if (!child || child == replacement || !canAddChildNode(replacement))
         return;
-    replacement->removeFromParentNode();
+    replacement->leavePlace();
     {
         std::unique_lock lock(treeMutex);
         auto& children = changeableChildren(state<VORNodeReserved>());
@@ -314,12 +315,42 @@ static bool isRootOfItsScene(ZDRNode* node)
     return scene && ZDRSceneGetRootNode(scene) == node;
 }
 
+// The scene whose root it is. Until the next flush the runtime knows another one.
+HBRef<VORScene> VORNode::sceneOfRoot() const
+{
+    HBRef<VORScene> found;
+    {
+        std::lock_guard lock(treeMutex);
+        found = state<VORNodeReserved>().sceneAsRoot.get();
+    }
+    if (found && found->rootNode().get() == this)
+        return found;
+    found = isRootOfItsScene(nodeRef().get()) ? scene() : nullptr;
+    return found && found->rootNode().get() == this ? found : nullptr;
+}
+
+// For another one. A scene whose root it is goes on with an empty root.
+void VORNode::leavePlace()
+{
+    if (parentNode())
+        removeFromParentNode();
+    else if (auto scene = sceneOfRoot())
+        scene->setRootNode(nullptr);
+}
+
+void VORNode::becomeRootOf(VORScene* scene)
+{
+    leavePlace();
+    std::lock_guard lock(treeMutex);
+    state<VORNodeReserved>().sceneAsRoot = scene;
+}
+
 void VORNode::removeFromParentNode()
 {
     if (isPresentationInstance())
         return model<VORNode>()->removeFromParentNode();
     auto parent = parentNode();
-    if (!parent && isRootOfItsScene(nodeRef().get()))
+    if (!parent && sceneOfRoot())
         VORKitLogErr("removing the root node of a scene from its scene is not allowed");
     while (parent && !parent->takeOut(this)) { // another thread has moved it
         auto next = parentNode();

@@ -106,8 +106,7 @@ void VORScene::setRootNode(const HBRef<VORNode>& node)
     auto root = node ? VORNode::nodeWithNodeRef(node->nodeRef().get()) : VORNode::node();
     if (root == rootNode())
         return;
-    if (root->parentNode())
-        root->removeFromParentNode();
+    root->becomeRootOf(this);
     state<VORSceneReserved>().rootNode = root;
     post<VORScene>(kSetRootNode, root->nodeRef().get());
     VORTransaction::flush(); // at once, but after older changes of its tree

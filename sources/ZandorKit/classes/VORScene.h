@@ -51,6 +51,8 @@ struct VORScene : VORAnimatable {
     // For scripts: the argument is a path, a URL or null.
     static HBRef<VORScene> sceneForJavascript(const HBRef<HBObject>& argument);
 
+    // To add a loaded model to another scene, put its root below a node there. The model's scene
+    // then has an empty root.
     HBRef<VORNode> rootNode() const;
     void setRootNode(const HBRef<VORNode>& node);
 

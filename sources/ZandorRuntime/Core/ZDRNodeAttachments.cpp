@@ -305,6 +305,9 @@ void ZDRNodeRegisterWithScene(ZDRNode* node, ZDRScene* scene)
 
 void ZDRNodeMoveToScene(ZDRNode* node, uint64_t sceneID)
 {
+    auto old = ZDRGetScene(node);
+    if (old && ZDRGetSceneID(old) != sceneID && ZDRSceneGetRootNode(old) == node)
+        ZDRSceneSetRootNode(old, ZDRNodeCreate().get()); // which takes this one out
     if (ZDRGetSceneID(node))
         ZDRSetSceneID(node, 0);
     if (sceneID)

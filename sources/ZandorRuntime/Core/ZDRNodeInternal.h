@@ -22,7 +22,8 @@ void ZDRNodeUpdateVisibility(ZDRNode* node, ZDRNodeAppearance appearance);
 // Whether the effect passes depend on the node.
 bool ZDRNodeNeedsPasses(const ZDRNode* node);
 
-// A node is in one scene at most, and leaves the one where it is. 0 stands for none.
+// A node is in one scene at most, and leaves the one where it is, which goes on with an empty root
+// if the node was that. 0 stands for none.
 void ZDRNodeMoveToScene(ZDRNode* node, uint64_t sceneID);
 
 // Hands the node's constraints and image filters to the scene.

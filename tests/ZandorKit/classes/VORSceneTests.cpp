@@ -3,6 +3,7 @@
 #include "LogLines.h"
 #include "TemporaryFolder.h"
 
+#include <cstring>
 #include <thread>
 
 static const auto kArchive = HBDictionaryCreate({{VORSceneSourceFormat, VORSceneSourceFormatZDR}});
@@ -68,6 +69,81 @@ TEST(VORScene, TakesARootThatWasInATreeAMomentAgo)
             EXPECT_EQ(parent->countOfChildNodes(), 0) << way;
         }
         EXPECT_EQ(log.take(), std::vector<std::string>()) << way;
+    }
+}
+
+static HBRef<VORNode> makeColoredCube(double size, const HBRef<HGColor>& color)
+{
+    auto cube = VORBox::boxWithWidth(size, size, size, 0);
+    cube->firstMaterial()->setLightingModelName(VORLightingModelConstant);
+    cube->firstMaterial()->diffuse()->setContents(color);
+    return VORNode::nodeWithGeometry(cube);
+}
+
+static HBRef<VORNode> makeEye()
+{
+    auto eye = VORNode::node();
+    eye->setCamera(VORCamera::camera());
+    eye->setPosition({0, 0, 5});
+    return eye;
+}
+
+// What is in the middle of a picture of the scene.
+static uint32_t middleOf(const HBRef<VORScene>& scene)
+{
+    auto renderer = VORRenderer::offscreenRendererWithSize({9, 9});
+    renderer->setScene(scene);
+    auto picture = renderer->copySnapshotWithSize({9, 9});
+    uint32_t pixel;
+    std::memcpy(&pixel, picture->bytes() + 4 * picture->layout.bytesPerRow + 4 * 4, 4);
+    return pixel;
+}
+
+TEST(VORScene, GoesOnWithAnEmptyRootWhenItsOwnGoesElsewhere)
+{
+    static constexpr uint32_t kRed = 0xFFFF0000, kGreen = 0xFF00FF00;
+    using Move = void (*)(const HBRef<VORNode>& root, const HBRef<VORScene>& world);
+    static const std::pair<const char*, Move> kWays[] = {
+        {"below another root",
+            [](auto& root, auto& world) { world->rootNode()->addChildNode(root); }},
+        {"in the place of another node",
+            [](auto& root, auto& world) {
+                auto old = VORNode::node();
+                world->rootNode()->addChildNode(old);
+                world->rootNode()->replaceChildNode(old, root);
+            }},
+        {"as another root", [](auto& root, auto& world) { world->setRootNode(root); }},
+    };
+    for (auto& [way, move] : kWays) {
+        for (bool isInTransaction : {false, true}) {
+            for (bool isFirstRoot : {true, false}) {
+                SCOPED_TRACE(HBFormat("%s, in a transaction: %d, the first root: %d", way,
+                    isInTransaction, isFirstRoot));
+                LogLines log;
+                auto world = VORScene::scene(), model = VORScene::scene();
+                if (isInTransaction)
+                    VORTransaction::begin();
+                if (!isFirstRoot)
+                    model->setRootNode(VORNode::node());
+                auto root = model->rootNode();
+                root->addChildNode(makeColoredCube(2, HGColorCreate(1, 0, 0)));
+                root->addChildNode(makeEye());
+                move(root, world);
+
+                auto next = model->rootNode();
+                ASSERT_NE(next, root);
+                EXPECT_EQ(next->countOfChildNodes(), 0);
+                next->addChildNode(makeColoredCube(1, HGColorCreate(0, 1, 0)));
+                next->addChildNode(makeEye());
+                if (isInTransaction)
+                    VORTransaction::commit();
+                VORTransaction::flush();
+                EXPECT_EQ(root->scene(), world);
+                EXPECT_EQ(middleOf(world), kRed);
+                EXPECT_EQ(middleOf(model), kGreen);
+                EXPECT_EQ(log.take(), std::vector<std::string>());
+            }
+        }
     }
 }
 

@@ -10,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <thread>
 
 TEST(ZDRScene, IsFoundByItsNumberWhileItLives)
@@ -75,6 +76,27 @@ TEST(ZDRScene, ReplacesItsTree)
 }
 
 // Filters and constraints
+
+TEST(ZDRScene, IsLeftWithAnEmptyRootWhenItsOwnGoesElsewhere)
+{
+    auto world = ZDRSceneCreate(), model = ZDRSceneCreate();
+    auto ground = ZDRNodeCreate(), tree = ZDRNodeCreate(), loose = ZDRNodeCreate();
+    ZDRSceneSetRootNode(world, ground);
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"below another root", [&] { ZDRNodeAddChildNode(ground, tree); }},
+        {"as another root", [&] { ZDRSceneSetRootNode(world, tree); }},
+        {"out of all scenes", [&] { ZDRNodeAddChildNode(loose, tree); }},
+    };
+    for (auto& [way, move] : ways) {
+        ZDRNodeRemoveFromParentNode(tree);
+        ZDRSceneSetRootNode(model, tree);
+        move();
+        const ZDRNode* root = ZDRSceneGetRootNode(model);
+        ASSERT_TRUE(root && root != tree) << way;
+        EXPECT_EQ(ZDRGetScene(root), model) << way;
+        EXPECT_EQ(ZDRGetScene(tree), ZDRNodeGetParent(tree) == loose ? nullptr : world) << way;
+    }
+}
 
 TEST(ZDRScene, KnowsTheVisibleNodesWithFilters)
 {
