@@ -11,6 +11,7 @@
 
 struct VORAnimatableReserved : VORObjectReserved {
     HBRef<HBObject> coreObject;
+    HBRef<VORAnimatable> model; // of a presentation object whose runtime object is another one's
     HBRef<HBMutableDictionary> animations; // as the application gave them; null until needed
     bool isPresentationInstance = false;
     bool wasMadeAmongAnimations = false; // something in its scene was animated then
@@ -195,7 +196,8 @@ void VORAnimatable::post(uint32_t commandID, HBObject* arguments, HBString* keyP
 
 template <class T> HBRef<T> VORAnimatable::model() const
 {
-    return HBCast<T>(withCoreObject(publicClass(), coreObject().get()));
+    auto& known = state<VORAnimatableReserved>().model;
+    return HBCast<T>(known ? known : withCoreObject(publicClass(), coreObject().get()));
 }
 
 // The public object of a runtime object, found or made.

@@ -402,7 +402,7 @@ void VORMaterialProperty::setColor(const HBRef<HGColor>& color)
 {
     auto& own = state<VORMaterialPropertyReserved>();
     if (own.model)
-        return own.model->setColor(color);
+        return model<VORMaterialProperty>()->setColor(color);
     if (HBEqual(own.color, color))
         return;
     own.color = color;
@@ -415,7 +415,7 @@ HBRef<HBObject> VORMaterialProperty::image() const
 {
     auto& own = state<VORMaterialPropertyReserved>();
     if (own.model)
-        return own.model->image();
+        return model<VORMaterialProperty>()->image();
     if (!own.image && own.runtimeImage)
         own.image = copyImageFromZDRImage(own.runtimeImage);
     return own.image;
@@ -425,7 +425,7 @@ void VORMaterialProperty::setImage(const HBRef<HBObject>& image)
 {
     auto& own = state<VORMaterialPropertyReserved>();
     if (own.model)
-        return own.model->setImage(image);
+        return model<VORMaterialProperty>()->setImage(image);
     if (image == own.image && (image || !own.runtimeImage))
         return;
     own.image = image;
@@ -437,14 +437,14 @@ void VORMaterialProperty::setImage(const HBRef<HBObject>& image)
 HBRef<VORProceduralContents> VORMaterialProperty::proceduralContents() const
 {
     auto& own = state<VORMaterialPropertyReserved>();
-    return own.model ? own.model->proceduralContents() : own.proceduralContents;
+    return own.model ? model<VORMaterialProperty>()->proceduralContents() : own.proceduralContents;
 }
 
 void VORMaterialProperty::setProceduralContents(const HBRef<VORProceduralContents>& contents)
 {
     auto& own = state<VORMaterialPropertyReserved>();
     if (own.model)
-        return own.model->setProceduralContents(contents);
+        return model<VORMaterialProperty>()->setProceduralContents(contents);
     if (contents == own.proceduralContents)
         return;
     own.proceduralContents = contents;
@@ -454,14 +454,14 @@ void VORMaterialProperty::setProceduralContents(const HBRef<VORProceduralContent
 HBRef<VORLayer> VORMaterialProperty::layer() const
 {
     auto& own = state<VORMaterialPropertyReserved>();
-    return own.model ? own.model->layer() : own.layer;
+    return own.model ? model<VORMaterialProperty>()->layer() : own.layer;
 }
 
 void VORMaterialProperty::setLayer(const HBRef<VORLayer>& layer)
 {
     auto& own = state<VORMaterialPropertyReserved>();
     if (own.model)
-        return own.model->setLayer(layer);
+        return model<VORMaterialProperty>()->setLayer(layer);
     if (layer == own.layer)
         return;
     own.layer = layer;
@@ -491,7 +491,7 @@ void VORMaterialProperty::setIntensity(double intensity)
 {
     auto& own = state<VORMaterialPropertyReserved>();
     if (own.model)
-        return own.model->setIntensity(intensity);
+        return model<VORMaterialProperty>()->setIntensity(intensity);
     if (own.intensity == float(intensity))
         return;
     own.intensity = float(intensity);
@@ -534,14 +534,14 @@ static void setIsAttached(VORMaterialProperty* property, bool isAttached)
 HBRef<VORMaterialAttachment> VORMaterialProperty::attachment() const
 {
     auto& own = state<VORMaterialPropertyReserved>();
-    return own.model ? own.model->attachment() : own.attachment;
+    return own.model ? model<VORMaterialProperty>()->attachment() : own.attachment;
 }
 
 void VORMaterialProperty::setAttachment(const HBRef<VORMaterialAttachment>& attachment)
 {
     auto& own = state<VORMaterialPropertyReserved>();
     if (own.model)
-        return own.model->setAttachment(attachment);
+        return model<VORMaterialProperty>()->setAttachment(attachment);
     if (attachment == own.attachment)
         return;
     own.attachment = attachment;
@@ -565,7 +565,7 @@ void VORMaterialProperty::setContentsTransform(const HCTransform3D& transform)
 {
     auto& own = state<VORMaterialPropertyReserved>();
     if (own.model)
-        return own.model->setContentsTransform(transform);
+        return model<VORMaterialProperty>()->setContentsTransform(transform);
     if (own.contentsTransform == transform)
         return;
     own.contentsTransform = transform;
@@ -584,7 +584,7 @@ void VORMaterialProperty::setMappingChannel(int64_t channel)
 {
     auto& own = state<VORMaterialPropertyReserved>();
     if (own.model)
-        return own.model->setMappingChannel(channel);
+        return model<VORMaterialProperty>()->setMappingChannel(channel);
     own.mappingChannel = channel;
     send(kSetMappingChannel, HBNumberCreate(channel).get());
     didChangeValueForKey("mappingChannel"_hb);
@@ -622,7 +622,7 @@ void VORMaterialProperty::setSamplerValue(const T& value, HBString* key)
 {
     auto& own = state<VORMaterialPropertyReserved>();
     if (own.model)
-        return own.model->setSamplerValue<field>(value, key);
+        return model<VORMaterialProperty>()->setSamplerValue<field>(value, key);
     if (own.*field == value)
         return;
     own.*field = value;
@@ -713,7 +713,7 @@ void VORMaterialProperty::setBorderColor(const HBRef<HGColor>& color)
 {
     auto& own = state<VORMaterialPropertyReserved>();
     if (own.model)
-        return own.model->setBorderColor(color);
+        return model<VORMaterialProperty>()->setBorderColor(color);
     if (HBEqual(own.borderColor, color))
         return;
     own.borderColor = color;

@@ -8,7 +8,6 @@ struct VORMaterialPropertyReserved : VORAnimatableReserved {
     VORMaterialPropertyType type = kVORMaterialPropertyCustom;
     HBRef<HBString> customName;
     HBWeak<VORAnimatable> parent;
-    HBRef<VORMaterialProperty> model; // of a presentation object
 
     HBRef<HGColor> color;
     HBRef<HBObject> image;

@@ -45,6 +45,9 @@ static const std::pair<const char*, const char*> kValues[] = {
     {"{ const m = new VORMaterial(); m.diffuse.contents = m;"
      "String(m).split('contents=<VORMaterial>').length }",
         "2"},
+    {"{ const m = new VORMaterial().presentationMaterial, p = m.reflective;"
+     "p.removeAnimationForKey('fade'); m.multiply.contents.r }",
+        "1"},
     {"{ const a = new VORAnimation(); a.toValue = new VORImage(); a.toValue }", "undefined"},
     {"node.constructor === VORNode && node instanceof VORNode", "true"},
     {"node instanceof VORVector3 || {} instanceof VORNode", "false"},
