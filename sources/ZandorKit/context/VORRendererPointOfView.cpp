@@ -1,4 +1,3 @@
-#include "Host/Base/HBNotificationCenter.h"
 #include "Host/Compositor/HCAnimation.h"
 #include "ZandorKit/classes/VORAnimatableInternal.h"
 #include "ZandorKit/classes/VORCamera.h"
@@ -156,10 +155,7 @@ void VORRendererReserved::applyPointOfView(const VORNode* node)
     auto core = node ? node->nodeRef() : nullptr;
     bool hadDepthOfField = hasDepthOfField(ZDREngineContextGetPointOfView(context));
     ZDREngineContextSetPointOfView(context, core);
-    if (!core)
-        return;
-    HBNotificationPost(kZDRSceneDidUpdateNotification, ZDRGetScene(core).get());
-    if (hasDepthOfField(core) != hadDepthOfField)
+    if (core && hasDepthOfField(core) != hadDepthOfField)
         ZDRFXInvalidatePasses(context);
 }
 

@@ -230,6 +230,22 @@ TEST_F(VORCameraControl, ForgetsWhereTheUserHasGone)
     EXPECT_EQ(view->pointOfView()->scene(), other);
 }
 
+// The engine's own camera comes back with the next frame.
+TEST_F(VORCameraControl, TurnsASceneWithoutACameraAgain)
+{
+    eye->setCamera(nullptr);
+    view->setPointOfView(nullptr);
+    ViewWindow window(view, 200, 200);
+    for (int i = 0; i < 2; i++) {
+        ASSERT_TRUE(waitUntil([&] { return view->pointOfView() != nullptr; })) << i;
+        EXPECT_NEAR(place().m[10], 1, 1e-6) << i; // it looks along the z axis
+        drag({{180, 0}});
+        EXPECT_NEAR(place().m[8], -1, 1e-6) << i;
+        runLoopFor(0.3); // frames rest
+        view->resetBrowseMode();
+    }
+}
+
 // Another handler has been there meanwhile, or none.
 TEST_F(VORCameraControl, TurnsTheSceneThatIsThereWhenItComesBack)
 {

@@ -1,3 +1,4 @@
+#include "Host/Compositor/HCAnimation.h"
 #include "Host/Graphics/HGColor.h"
 #include "MemoryInUse.h"
 #include "TemporaryFolder.h"
@@ -70,6 +71,69 @@ TEST(VORView, SwitchesFromCameraToCamera)
     view->switchToCameraNamed("second"_hb);
     view->switchToCameraNamed("nobody"_hb);
     EXPECT_EQ(view->pointOfView(), eyes[1]);
+}
+
+// Paused
+
+// Setters ask for a frame, which may be drawn before the flush. The next one comes by itself, too.
+static void expectFramesAfterCommits(VORRendererOwner& owner)
+{
+    auto frames = HBCreate<FrameCounter>();
+    owner.setDelegate(frames);
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"SSAO", [&] { owner.setEnableSSAO(true); }},
+        {"no SSAO", [&] { owner.setEnableSSAO(false); }},
+        {"point of view", [&] { owner.setPointOfView(nullptr); }},
+        {"time", [&] { owner.setCurrentTime(5); }},
+    };
+    owner.setNeedsDisplay();
+    for (auto& [name, change] : changes) {
+        int before = frames->count;
+        VORTransaction::begin();
+        VORNode::node()->setHidden(true); // holds up all that follows
+        change();
+        ASSERT_TRUE(waitUntil([&] { return frames->count > before; })) << name;
+        runLoopFor(0.05); // it rests
+        before = frames->count;
+        VORTransaction::commit();
+        EXPECT_TRUE(waitUntil([&] { return frames->count > before; })) << name;
+    }
+}
+
+static bool isHalfFaded(const HBRef<HGImage>& picture)
+{
+    if (!picture)
+        return false;
+    uint32_t pixel = reinterpret_cast<const uint32_t*>(picture->bytes())[16 * 64 + 32];
+    return pixel == 0xFFFF7F7F || pixel == 0xFFFF8080;
+}
+
+TEST(VORView, ShowsWhatIsCommittedAfterItsFrame)
+{
+    auto scene = makeHalf();
+    auto fade = HCBasicAnimationCreate("opacity"_hb);
+    fade->fromValue = VORBoxed(1.).object;
+    fade->toValue = VORBoxed(0.).object;
+    fade->duration = 10;
+    fade->usesSceneTimeBase = true;
+    scene->rootNode()->childNodeWithName("half"_hb)->addAnimation(fade);
+    auto view = VORView::view();
+    view->setScene(scene);
+    ViewWindow window(view);
+    ASSERT_TRUE(waitUntil([&] { return showsHalf(window.picture()); }));
+    expectFramesAfterCommits(*view);
+    EXPECT_TRUE(waitUntil([&] { return isHalfFaded(window.picture()); }));
+
+    auto layer = VORLayer::layer();
+    layer->setBounds({0, 0, 64, 64});
+    layer->setBackgroundColor(HGColorCreate(1, 1, 1));
+    layer->setScene(scene);
+    GdkPaintable* paintable = VORLayerCreatePaintable(layer);
+    GtkWidget* widget = gtk_picture_new_for_paintable(paintable);
+    g_object_unref(paintable);
+    gtk_window_set_child(GTK_WINDOW(window.window), widget);
+    expectFramesAfterCommits(*layer);
+    EXPECT_TRUE(waitUntil([&] { return isHalfFaded(copyPictureOfWidget(widget)); }));
 }
 
 // Ends
