@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <vector>
 
 // GTK's gestures and controllers, as events of ours. The three gestures are one group: a finger
 // that drags may become one of two that zoom and turn.
@@ -98,10 +99,28 @@ static void release(GtkWidget* widget, VORRendererLogButton button)
     view->setNeedsDisplay();
 }
 
+// The pages around it mustn't scroll now: the view would move below the mouse, which is a drag.
+// They may leave their window while others hear of the focus.
+static void takeFocus(GtkWidget* widget)
+{
+    std::vector<GtkViewport*> pages;
+    for (GtkWidget* around = widget; around; around = gtk_widget_get_parent(around)) {
+        if (GTK_IS_VIEWPORT(around) && gtk_viewport_get_scroll_to_focus(GTK_VIEWPORT(around)))
+            pages.push_back(GTK_VIEWPORT(g_object_ref(around)));
+    }
+    for (GtkViewport* page : pages)
+        gtk_viewport_set_scroll_to_focus(page, false);
+    gtk_widget_grab_focus(widget);
+    for (GtkViewport* page : pages) {
+        gtk_viewport_set_scroll_to_focus(page, true);
+        g_object_unref(page);
+    }
+}
+
 static void beginDrag(GtkGestureDrag* drag, double, double, Gestures* gestures)
 {
     GtkWidget* widget = gtk_event_controller_get_widget(GTK_EVENT_CONTROLLER(drag));
-    gtk_widget_grab_focus(widget);
+    takeFocus(widget);
     guint button = gtk_gesture_single_get_current_button(GTK_GESTURE_SINGLE(drag));
     gestures->pressed = button == GDK_BUTTON_PRIMARY || !button
         ? buttonAt(widget, makeDragEvent(drag, 0, 0))

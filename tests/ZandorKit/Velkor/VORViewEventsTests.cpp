@@ -126,6 +126,73 @@ TEST_F(VORViewEvents, TellOfTheFocus)
     EXPECT_TRUE(waitUntil([&] { return !listener->hasFocus; }));
 }
 
+namespace {
+
+// A view of 300 points in the middle of a page that shows 400 of its 900.
+struct ScrollingPage {
+    explicit ScrollingPage(GtkWidget* view)
+    {
+        gtk_widget_set_size_request(view, 100, 300);
+        gtk_widget_set_margin_top(view, 300);
+        gtk_widget_set_margin_bottom(view, 300);
+        GtkWidget* box = gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);
+        gtk_box_append(GTK_BOX(box), view);
+        gtk_scrolled_window_set_child(GTK_SCROLLED_WINDOW(list), box);
+        page = GTK_VIEWPORT(g_object_ref(gtk_scrolled_window_get_child(GTK_SCROLLED_WINDOW(list))));
+        gtk_window_set_default_size(GTK_WINDOW(window), 100, 400);
+        gtk_window_set_decorated(GTK_WINDOW(window), false);
+        gtk_window_set_child(GTK_WINDOW(window), list);
+        gtk_window_present(GTK_WINDOW(window));
+        EXPECT_TRUE(waitUntil([&] { return gtk_widget_get_height(view) == 300; }));
+        gtk_window_set_focus(GTK_WINDOW(window), nullptr);
+    }
+    ~ScrollingPage()
+    {
+        gtk_window_destroy(GTK_WINDOW(window));
+        g_object_unref(page);
+    }
+
+    GtkWidget* const window = gtk_window_new();
+    GtkWidget* const list = gtk_scrolled_window_new();
+    GtkAdjustment* const place = gtk_scrolled_window_get_vadjustment(GTK_SCROLLED_WINDOW(list));
+    GtkViewport* page;
+};
+
+} // namespace
+
+// A press scrolled to the view, which turned the camera. The Tab key still does.
+TEST_F(VORViewEvents, LeaveThePageWhereItIs)
+{
+    startToolkit();
+    ScrollingPage around(view->widget());
+    gtk_adjustment_set_value(around.place, 30);
+    runLoopFor(0.1);
+    useMouse("mousemove 50 350 mousedown 1 mousemove 52 350");
+    EXPECT_TRUE(waitUntil([&] { return heard().size() == 2; }));
+    EXPECT_TRUE(listener->hasFocus);
+    EXPECT_NEAR(listener->last.location.y, 220, 0.01);
+    useMouse("mouseup 1");
+    runLoopFor(0.3); // GTK scrolls slowly
+    EXPECT_EQ(gtk_adjustment_get_value(around.place), 30);
+    EXPECT_TRUE(gtk_viewport_get_scroll_to_focus(around.page));
+
+    gtk_window_set_focus(GTK_WINDOW(around.window), nullptr);
+    useMouse("key Tab key Tab");
+    EXPECT_TRUE(waitUntil([&] { return gtk_adjustment_get_value(around.place) == 200; }));
+}
+
+TEST_F(VORViewEvents, MayTakeTheViewAwayWithTheFocus)
+{
+    startToolkit();
+    ScrollingPage around(view->widget());
+    auto empty = +[](GtkWindow* window) { gtk_window_set_child(window, nullptr); };
+    g_signal_connect(around.window, "notify::focus-widget", G_CALLBACK(empty), nullptr);
+    useMouse("mousemove 50 350 mousedown 1 mouseup 1");
+    EXPECT_TRUE(waitUntil([&] { return !gtk_widget_get_root(GTK_WIDGET(around.page)); }));
+    runLoopFor(0.1);
+    EXPECT_TRUE(gtk_viewport_get_scroll_to_focus(around.page));
+}
+
 // A list that scrolls, with a view in it.
 TEST_F(VORViewEvents, GoToTheWidgetsAroundWhenNobodyWantsThem)
 {
