@@ -323,7 +323,7 @@ VORCameraTurn VORCameraControlEventHandler::turnForDrag(const HGPoint& drag)
     else if (own.choosesAxis && !own.gestureAxis)
         own.gestureAxis = axisOf(drag);
     VORCameraTurn turn{.start = own.transformAtPress,
-        .orbits = own.gesture == VORCameraGesture::Orbit,
+        .orbits = own.gesture != VORCameraGesture::Look,
         .target = automaticCameraTarget() ? viewedObjectSphere().center : cameraTarget(),
         .upAxis = {},
         .stickyAxis = own.gestureAxis};
@@ -338,8 +338,7 @@ VORCameraTurn VORCameraControlEventHandler::turnForDrag(const HGPoint& drag)
 bool VORCameraControlEventHandler::mouseUp(const VOREvent& event)
 {
     auto& own = state<Reserved>();
-    if (own.gesture != VORCameraGesture::Pan)
-        endDraggingAt(event.time);
+    endDraggingAt(event.time);
     own.gesture = VORCameraGesture::None; // a subclass may keep the next press for itself
     return true;
 }
@@ -360,11 +359,27 @@ void VORCameraControlEventHandler::endDraggingAt(double time)
 {
     static constexpr double kLongestRest = 0.05, kHighestVelocity = 10000;
     auto& own = state<Reserved>();
+    if (!own.isTurning())
+        return;
     HGPoint velocity = time - own.lastTime > kLongestRest ? HGPoint() : own.velocity;
     double excess = std::hypot(velocity.x, velocity.y) / kHighestVelocity;
     if (excess > 1)
         velocity = {velocity.x / excess, velocity.y / excess};
     endDraggingWithVelocity(velocity);
+}
+
+// As if the mouse had been pressed and released there.
+bool VORCameraControlEventHandler::beginTurnWithoutMouse()
+{
+    auto camera = switchToFreeViewCamera();
+    if (!camera)
+        return false;
+    auto& own = state<Reserved>();
+    own.pressedAt = own.lastLocation = {};
+    own.transformAtPress = camera->transform();
+    own.choosesAxis = false;
+    own.gestureAxis = kVORStickyAxisNone;
+    return true;
 }
 
 void VORCameraControlEventHandler::endDraggingWithVelocity(const HGPoint& velocity)
@@ -373,8 +388,10 @@ void VORCameraControlEventHandler::endDraggingWithVelocity(const HGPoint& veloci
     static constexpr double kHighestWithoutFriction = 20; // points per step
     auto& own = state<Reserved>();
     bool isFast = std::abs(velocity.x) >= kLeastVelocity || std::abs(velocity.y) >= kLeastVelocity;
-    if (!enableInertia() || !isFast || own.gesture == VORCameraGesture::None
-        || !installFreeViewCamera())
+    if (!enableInertia() || !isFast)
+        return;
+    bool canTurn = own.isTurning() ? installFreeViewCamera() != nullptr : beginTurnWithoutMouse();
+    if (!canTurn)
         return;
     HGPoint drag = {own.lastLocation.x - own.pressedAt.x, own.lastLocation.y - own.pressedAt.y};
     VORCameraInertia inertia{.turn = turnForDrag(drag),

@@ -64,7 +64,7 @@ struct VORCameraControlEventHandler : VOREventHandler {
     void setZoomFactor(double factor) override;
 
     // The mouse has been released, at the speed of its last movement or at this one, in points per
-    // second.
+    // second. Without a drag, the second one turns the scene from where the camera stands.
     void endDragging();
     void endDraggingWithVelocity(const HGPoint& velocity);
 
@@ -96,6 +96,7 @@ private:
     HBRef<VORNode> installFreeViewCamera();
     HBRef<VORNode> switchToFreeViewCamera();
     struct VORCameraTurn turnForDrag(const HGPoint& drag);
+    bool beginTurnWithoutMouse();
     void beginPan(const HGPoint& location);
     void panTo(const HGPoint& location);
     void endDraggingAt(double time);

@@ -78,6 +78,10 @@ struct VORCameraControlEventHandlerReserved : VOREventHandlerReserved {
 
     // Of the main thread: the gesture of the mouse.
     VORCameraGesture gesture = VORCameraGesture::None;
+    bool isTurning() const
+    {
+        return gesture == VORCameraGesture::Orbit || gesture == VORCameraGesture::Look;
+    }
     HGPoint pressedAt;
     HCTransform3D transformAtPress;
     VORVector3 grabbedPoint;  // of a pan, in the world

@@ -276,17 +276,48 @@ static double degreesTurned(const HCTransform3D& transform)
     return angle < 0 ? angle + 360 : angle;
 }
 
-// 10 + 190 points, half a degree for each.
+// 10 + 190 points, half a degree for each. A program may also turn it on later.
 TEST_F(VORCameraControl, ATurnGoesOnAfterAQuickRelease)
 {
     ViewWindow window(view, 200, 200);
-    drag({{10, 0}});
-    handler->endDraggingWithVelocity({600, 0});
-    EXPECT_TRUE(handler->wantsRedraw());
-    EXPECT_TRUE(waitUntil([&] { return !handler->wantsRedraw(); }));
-    runLoopFor(0.1);
-    EXPECT_NEAR(degreesTurned(place()), 99.7, 0.05);
-    EXPECT_NEAR(degreesTurned(view->pointOfView()->transform()), 99.7, 0.05);
+    for (bool isReleased : {false, true}) {
+        SCOPED_TRACE(isReleased);
+        view->resetBrowseMode();
+        drag({{10, 0}});
+        if (isReleased)
+            handler->mouseUp({.location = {110, 100}, .time = HBClockNow() + 1});
+        handler->endDraggingWithVelocity({600, 0});
+        EXPECT_TRUE(handler->wantsRedraw());
+        EXPECT_TRUE(waitUntil([&] { return !handler->wantsRedraw(); }));
+        runLoopFor(0.1);
+        EXPECT_NEAR(degreesTurned(place()), 99.7, 0.05);
+        EXPECT_NEAR(degreesTurned(view->pointOfView()->transform()), 99.7, 0.05);
+    }
+}
+
+// Whatever the user has done before, or nothing.
+TEST_F(VORCameraControl, AProgramCanTurnTheSceneAroundItsMiddle)
+{
+    ViewWindow window(view, 200, 200);
+    handler->setFriction(0.5); // 10 points in all
+    for (auto modifiers : {0u, uint32_t(kVOREventControl), uint32_t(kVOREventAlt)}) {
+        SCOPED_TRACE(modifiers);
+        view->resetBrowseMode();
+        if (modifiers) {
+            drag({{0, 1}}, modifiers | kVOREventShift);
+            handler->mouseUp({.location = {100, 101}, .time = HBClockNow() + 1});
+            view->pointOfView()->setTransform(eye->transform());
+        }
+        handler->endDraggingWithVelocity({600, 0});
+        EXPECT_TRUE(waitUntil([&] { return !handler->wantsRedraw(); }));
+        runLoopFor(0.1);
+        EXPECT_NEAR(degreesTurned(place()), 5, 0.05);
+        EXPECT_NEAR(std::hypot(place().m[12], place().m[14]), 10, 0.001);
+    }
+    // Nobody has pressed the mouse.
+    handler->mouseUp({.location = {100, 100}, .time = HBClockNow()});
+    handler->endDragging();
+    EXPECT_FALSE(handler->wantsRedraw());
 }
 
 TEST_F(VORCameraControl, ATurnEndsWhereTheMouseRests)
