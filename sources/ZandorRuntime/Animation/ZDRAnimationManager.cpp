@@ -280,6 +280,33 @@ static void enterNode(
         ZDRTransactionAddAnimationNode(node);
 }
 
+// For a transition that has gone. Nobody may ever draw the scene, and else all that frames haven't
+// seen would pile up. What applications have added tells them after the next frame.
+static void endTransition(ZDRAnimationManager* manager, const HBRef<ZDRAnimationNode>& node)
+{
+    if (!ZDRAnimationGetIsImplicit(node->animation))
+        return;
+    callCompletion(node);
+    std::lock_guard lock(manager->eventMutex);
+    auto& pending = manager->pendingNodes;
+    // They have been queued together, a short while ago.
+    auto last = std::find(pending.rbegin(), pending.rend(), node);
+    auto first = std::find_if(last, pending.rend(), [&](auto& other) { return other != node; });
+    pending.erase(first.base(), last.base());
+}
+
+// Below a new animation nobody misses what has been removed.
+static void takeOutRemovedNodes(ZDRAnimationManager* manager, const HBRef<ZDRAnimationStack>& stack)
+{
+    for (size_t i = stack->nodes.size(); i-- > 0;) {
+        HBRef<ZDRAnimationNode> node = stack->nodes[i];
+        if (!(node->flags & kZDRAnimationNodeRemoved))
+            continue;
+        ZDRAnimationManagerTakeNodeOut(manager, node);
+        endTransition(manager, node);
+    }
+}
+
 void ZDRAnimationManagerAddAnimationForKey(ZDRAnimationManager* manager, ZDRAnimation* animation,
     ZDRModelTarget* target, HBObject* object, HBString* key, ZDRAnimationChannel* channel)
 {
@@ -290,6 +317,8 @@ void ZDRAnimationManagerAddAnimationForKey(ZDRAnimationManager* manager, ZDRAnim
         manager, animation, target, key);
     node->channel = std::move(keptChannel);
     enterNode(manager, node, object, key);
+    if (node->stack && !manager->walkCount)
+        takeOutRemovedNodes(manager, node->stack);
 }
 
 void ZDRAnimationManagerAddAnimationGroupForKey(
@@ -369,8 +398,10 @@ void ZDRAnimationManagerRemoveAnimationsForObject(
     manager->animatedObjects.remove(object);
     for (auto [key, node] : removed.nodes) {
         ZDRAnimationManagerRemoveAnimationNode(manager, node);
-        if (leavesScene)
-            takeOutWithMembers(manager, node);
+        if (!leavesScene)
+            continue;
+        takeOutWithMembers(manager, node);
+        endTransition(manager, node);
     }
 }
 

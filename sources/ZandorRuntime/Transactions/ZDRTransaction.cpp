@@ -29,7 +29,7 @@ static void begin(ZDRTransactionStack& stack, bool isImplicit, double duration)
         ZDRTransaction* parent = stack.transactions.back();
         std::lock_guard lock(stateMutex);
         transaction->parent = parent;
-        parent->children.push_back(transaction);
+        parent->children.set(transaction);
         if (!parent->isImplicit) {
             transaction->duration = parent->duration;
             transaction->disablesActions = parent->disablesActions;
@@ -306,7 +306,7 @@ template <class Change> static void update(HBRef<ZDRTransaction> transaction, Ch
         }
         HBRef<ZDRTransaction> parent = std::exchange(transaction->parent, nullptr);
         if (parent)
-            std::erase(parent->children, transaction);
+            parent->children.remove(transaction);
         completed.push_back(std::exchange(transaction, std::move(parent)));
     }
 }

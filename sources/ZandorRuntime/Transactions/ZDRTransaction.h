@@ -2,9 +2,8 @@
 
 #include "Host/Base/HBBox.h"
 #include "Host/Base/HBDictionary.h"
+#include "Host/Base/HBTable.h"
 #include "ZandorRuntime/Animation/ZDRTransactionAnimations.h"
-
-#include <vector>
 
 extern HBClass kZDRTransactionContextClass;
 
@@ -34,7 +33,7 @@ struct ZDRTransaction : HBObject {
     // What it still waits for.
     bool isFlushed = false;
     uint32_t pendingAnimationCount = 0;
-    std::vector<HBRef<ZDRTransaction>> children; // begun inside it and not complete yet
+    HBTable<HBRef<ZDRTransaction>> children; // begun inside it and not complete yet
     HBRef<ZDRTransaction> parent;
     HBRef<HBCallable> completionBlock; // void(), until it is called
 };

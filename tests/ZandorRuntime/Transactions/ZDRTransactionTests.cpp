@@ -502,6 +502,56 @@ TEST_F(Transactions, CompleteAfterTheirAnimationsAndThoseInsideThem)
     EXPECT_EQ(completed, "inner outer ");
 }
 
+// Nobody may ever draw the scene. In between, changes may come at once.
+TEST_F(Transactions, CompleteWithoutAFrameWhenOthersTakeTheirPlace)
+{
+    for (bool areMixed : {false, true}) {
+        SCOPED_TRACE(areMixed);
+        int completionCount = 0;
+        for (int i = 1; i <= 100; i++) {
+            if (areMixed) {
+                postMove({-1, 0, 0});
+                ZDRTransactionFlush();
+            }
+            ZDRTransactionBegin();
+            ZDRTransactionSetDuration(1);
+            setCompletionBlock([&] { completionCount++; });
+            postMove({double(i), 0, 0});
+            ZDRTransactionCommit();
+        }
+        double start = ZDRTransactionGetAtomicTime();
+        runMainQueue();
+        EXPECT_EQ(completionCount, 99);
+        EXPECT_TRUE(manager->pendingNodes.empty());
+        frame(start + 0.9);
+        EXPECT_NE(x(), 100);
+        runMainQueue();
+        EXPECT_EQ(completionCount, 99);
+        frame(start + 1.01);
+        frame(start + 1.02);
+        runMainQueue();
+        EXPECT_EQ(completionCount, 100);
+        EXPECT_EQ(x(), 100);
+        EXPECT_TRUE(ZDRAnimationManagerIsEmpty(manager));
+    }
+}
+
+TEST_F(Transactions, CompleteWithoutAFrameWhenTheirObjectLeaves)
+{
+    bool isComplete = false;
+    ZDRTransactionBegin();
+    setCompletionBlock([&] { isComplete = true; });
+    postMove({10, 0, 0});
+    ZDRTransactionCommit();
+    runMainQueue();
+    EXPECT_FALSE(isComplete);
+    ZDRSceneSetRootNode(scene, ZDRNodeCreate().get());
+    runMainQueue();
+    EXPECT_TRUE(isComplete);
+    EXPECT_EQ(x(), 10);
+    EXPECT_TRUE(manager->pendingNodes.empty());
+}
+
 TEST_F(Transactions, DoNotWaitForWhatNeverEndsByItself)
 {
     bool isComplete = false;
