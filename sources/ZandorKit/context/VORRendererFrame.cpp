@@ -140,6 +140,7 @@ VORRendererFrame VORRendererReserved::drawScene()
     if (isAnimating || wasAnimating)
         context->sceneHasChanged = true;
 
+    findPointOfView(); // the last change may have taken its camera away
     bool isRefined = !isPrivate && isJitteringEnabled && ZDRFXJitteringSupported(context)
         && !ZDREngineContextGetMaxDrawingCommand(context);
     if (isRefined)

@@ -116,6 +116,8 @@ struct VORRendererReserved : VORObjectReserved {
     bool followScene();
     void keepPointOfView(const HBRef<VORNode>& node, bool isAdopted);
     void adoptPointOfView(ZDRNode* node);
+    // With the scene locked. What the engine looks from, or would in a frame.
+    ZDRNode* findPointOfView();
     void observeTextures();
     void attachTexture(
         const VORMaterialProperty* property, const HGLContext* context, ZDRTexture* texture);

@@ -46,6 +46,19 @@ void VORRendererReserved::adoptPointOfView(ZDRNode* node)
         keepPointOfView(VORNode::nodeWithNodeRef(node), true);
 }
 
+// The node that the engine has chosen may have lost its camera since, and others may have one.
+ZDRNode* VORRendererReserved::findPointOfView()
+{
+    auto context = engineContext();
+    ZDRNode* node = ZDREngineContextGetPointOfView(context);
+    ZDRProjectionInfos infos;
+    if (!node || !read(&VORRendererReserved::pointOfViewIsAdopted)
+        || ZDRNodeGetProjectionInfos(node, &infos))
+        return node;
+    ZDREngineContextSetPointOfView(context, nullptr);
+    return ZDREngineContextGetPointOfView(context);
+}
+
 static double blurRadius(const HBRef<VORNode>& node)
 {
     auto camera = node ? node->camera() : nullptr;
@@ -167,7 +180,7 @@ struct VORRendererView {
         : lock(&renderer.renderer, renderer.mutex)
         , scene((renderer.followScene(), renderer.coreScene()))
         , sceneLock(scene)
-        , pointOfView(ZDREngineContextGetPointOfView(renderer.engineContext().get()))
+        , pointOfView(renderer.findPointOfView())
     {
     }
 

@@ -513,6 +513,28 @@ TEST_P(VORRenderers, BlurUntilTheFlightHasEnded)
     }
 }
 
+// The engine then looks from a place of its own, from where all is seen.
+TEST_P(VORRenderers, SeeTheSceneWhenItsOnlyCameraIsTakenAway)
+{
+    auto isSeen = [](const HBRef<VORRenderer>& renderer) {
+        return redPart(renderer->copySnapshotWithSize({64, 64})).right >= 0;
+    };
+    auto scene = half();
+    scene->rootNode()->setPosition({20, 0, 0});
+    auto eye = scene->rootNode()->childNodes().at(1);
+    auto renderer = makeRenderer(nullptr);
+    VORTransaction::flush();
+    eye->setCamera(nullptr);
+    renderer->setScene(scene); // before the flush
+    EXPECT_TRUE(isSeen(renderer));
+    eye->setCamera(VORCamera::camera());
+    EXPECT_TRUE(isSeen(renderer));
+    EXPECT_EQ(renderer->pointOfView(), HBRef(eye));
+    eye->setCamera(nullptr);
+    EXPECT_TRUE(isSeen(renderer));
+    EXPECT_NE(renderer->pointOfView(), HBRef(eye));
+}
+
 TEST_P(VORRenderers, FindWhatTheyShow)
 {
     auto scene = VORScene::scene();
