@@ -88,9 +88,12 @@ static ZDRBaseType baseTypeForDataFormat(const VORGeometrySourceLayout& layout)
 static bool fits(const VORGeometrySourceLayout& layout, int64_t stride, int64_t length)
 {
     static constexpr int64_t kMostComponents = 16;
-    int64_t size = layout.componentsPerVector * layout.bytesPerComponent;
     if (layout.vectorCount < 0 || layout.componentsPerVector < 1
-        || layout.componentsPerVector > kMostComponents || layout.dataOffset < 0 || stride < size)
+        || layout.componentsPerVector > kMostComponents || layout.dataOffset < 0
+        || layout.dataOffset > length)
+        return false;
+    int64_t size = layout.componentsPerVector * layout.bytesPerComponent;
+    if (stride < size)
         return false;
     if (layout.vectorCount == 0)
         return true;

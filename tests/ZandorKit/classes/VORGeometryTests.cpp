@@ -69,6 +69,10 @@ TEST(VORGeometries, RefuseWhatTheirDataDoesNotHold)
             << &layout - layouts;
         EXPECT_EQ(log.take().size(), 1u) << &layout - layouts;
     }
+    LogLines log;
+    EXPECT_FALSE(VORGeometrySource::geometrySourceWithData(
+        HBDataCreate("abc", 3), VORGeometrySourceSemanticVertex, {1, true, 3, 4, INT64_MAX}));
+    EXPECT_EQ(log.take().size(), 1u);
     struct {
         VORGeometryPrimitiveType type;
         int64_t count, size;
