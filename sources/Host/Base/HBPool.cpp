@@ -8,7 +8,10 @@
 
 // Under the address sanitizer every instance has a block of its own, or it could not see the use of
 // one that is gone.
-#ifdef __SANITIZE_ADDRESS__
+#ifndef __has_feature // clang asks so
+#define __has_feature(name) 0
+#endif
+#if defined(__SANITIZE_ADDRESS__) || __has_feature(address_sanitizer)
 static constexpr bool kUsesPools = false;
 #else
 static constexpr bool kUsesPools = true;
