@@ -63,6 +63,9 @@ static HBRef<VORSkinner> presentationOf(const HBRef<VORSkinner>& skinner)
     return skinner;
 }
 
+// The main loop asks nodes for their cameras while a thread of the application has them.
+static constinit HBMutex attachmentMutex{"what nodes carry"};
+
 template <class Row> HBRef<typename Row::Object> VORNode::attached(const Row& row) const
 {
     auto load = [&] {
@@ -73,8 +76,15 @@ template <class Row> HBRef<typename Row::Object> VORNode::attached(const Row& ro
     if (isPresentationInstance())
         return presentationOf(load());
     auto& own = state<VORNodeReserved>();
+    {
+        std::lock_guard lock(attachmentMutex);
+        if (own.*row.isLoaded)
+            return own.*row.object;
+    }
+    auto loaded = load();
+    std::lock_guard lock(attachmentMutex);
     if (!std::exchange(own.*row.isLoaded, true))
-        own.*row.object = load();
+        own.*row.object = loaded;
     return own.*row.object;
 }
 
@@ -86,7 +96,11 @@ template <class Row> void VORNode::attach(const Row& row, HBRef<typename Row::Ob
         object = VORWithCoreObject<typename Row::Object>(object->coreObject().get());
     if (object == attached(row))
         return;
-    state<VORNodeReserved>().*row.object = object;
+    {
+        auto previous = object; // goes after the lock
+        std::lock_guard lock(attachmentMutex);
+        std::swap(state<VORNodeReserved>().*row.object, previous);
+    }
     post<VORNode>(row.command, object ? object->coreObject().get() : nullptr);
     didChangeValueForKey(row.key);
 }

@@ -1,6 +1,7 @@
 #include "NodeTrees.h"
 
 #include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
+#include "ZandorRuntime/Core/ZDRCamera.h"
 
 #include <random>
 #include <thread>
@@ -171,6 +172,31 @@ TEST(SceneThreads, AnimateTheirNodeBesideTheMainLoop)
     tree.frame(HBClockNow() + 100);
     HBMainQueueRun();
     EXPECT_TRUE(node->animationKeys().isEmpty());
+}
+
+// Views look for cameras while a thread of the application does, too. Both come to each node at
+// once.
+TEST(SceneThreads, FindTheCamerasOfNewNodes)
+{
+    static constexpr int kCount = 3000;
+    std::vector<HBRef<VORNode>> nodes;
+    for (int i = 0; i < kCount; i++) {
+        auto node = ZDRNodeCreate();
+        ZDRNodeSetCamera(node, ZDRCameraCreate().get());
+        nodes.push_back(VORNode::nodeWithNodeRef(node));
+    }
+    std::atomic<int> arrivedCount = 0, foundCount = 0;
+    auto look = [&] {
+        for (int i = 0; i < kCount; i++) {
+            for (arrivedCount++; arrivedCount < 2 * i + 2;)
+                std::this_thread::yield();
+            foundCount += nodes[size_t(i)]->camera() != nullptr;
+        }
+    };
+    std::thread other(look);
+    look();
+    other.join();
+    EXPECT_EQ(foundCount, 2 * kCount);
 }
 
 // One thread loads, another one clears up, and the main one draws.
