@@ -117,10 +117,12 @@ static void setScene(const HBRef<VORNode>& camera, const HBRef<VORScene>& scene)
     ZDRSetSceneID(node, core ? core->sceneID.load() : 0);
 }
 
+// Another thread may be changing the application's node, but what is shown can always be read.
 static HBRef<VORNode> makeFreeCamera(const HBRef<VORNode>& original, const HBRef<VORScene>& scene)
 {
-    auto camera = original->copy();
-    if (auto lens = original->camera()) {
+    auto shown = original->presentationNode();
+    auto camera = shown->copy();
+    if (auto lens = shown->camera()) {
         camera->setCamera(VORCopy(lens.get()));
         camera->camera()->setName(
             HBStringCreateWithFormat("%@Camera", HBRef<HBString>(VORFreeViewCameraName)));
@@ -147,6 +149,7 @@ static Reserved::Lens lensOf(const HBRef<VORNode>& node)
 // Puts it where the view looks from now. Null without a point of view.
 HBRef<VORNode> VORCameraControlEventHandler::prepareFreeViewCamera()
 {
+    VORTransaction::flush(); // so that what this thread has set is shown
     auto& own = state<Reserved>();
     auto view = this->view();
     auto present = view ? view->pointOfView() : nullptr;

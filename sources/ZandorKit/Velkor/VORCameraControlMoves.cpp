@@ -60,6 +60,9 @@ VORVector3 VORCameraControlEventHandler::frontVector() const
 {
     auto view = this->view();
     auto node = view ? view->pointOfView() : nullptr;
+    // Another thread may be changing the application's node.
+    if (node && node != state<Reserved>().read(&Reserved::freeCamera))
+        node = node->presentationNode();
     VORVector3 front = ZDRCameraGetFrontDirection(nullptr);
     if (node)
         ZDRVector3Rotate(front, node->worldTransform(), &front);

@@ -12,6 +12,37 @@ static void throwAround(const HBRef<VOREventHandler>& handler)
     handler->mouseUp({.location = {14, 12}, .time = HBClockNow()});
 }
 
+// The node belongs to that thread. The user turns a copy of what it shows.
+TEST(VORViewThreads, TurnTheSceneWhileAThreadMovesItsCamera)
+{
+    auto view = VORView::viewWithFrame({0, 0, 200, 200});
+    view->setScene(makeHalf());
+    view->setAllowsCameraControl(true);
+    VORTransaction::flush();
+    auto eye = view->pointOfView();
+    ASSERT_TRUE(eye);
+    std::atomic<bool> isOver = false;
+    std::thread owner([&] {
+        for (int i = 0; !isOver; i++) {
+            eye->setName(HBStringCreateWithFormat("eye %d", i));
+            eye->setPosition({0, 0, 5.0 + i % 2});
+            eye->setCamera(VORCamera::camera());
+            eye->camera()->setYFov(30 + i % 60);
+            VORTransaction::flush();
+        }
+    });
+    for (int i = 0; i < 1000; i++) {
+        uint32_t modifiers = i % 2 ? uint32_t(kVOREventAlt) : 0;
+        auto handler = view->eventHandler();
+        handler->mouseDown({.location = {10, 10}, .modifiers = modifiers, .time = HBClockNow()});
+        handler->mouseDragged({.location = {14, 12}, .time = HBClockNow()});
+        EXPECT_NE(view->pointOfView(), eye);
+        view->resetBrowseMode();
+    }
+    isOver = true;
+    owner.join();
+}
+
 // Two views of one scene in two windows, while other threads change what they show. Each round has
 // a new seed.
 TEST(VORViewThreads, CanChangeWhatIsShownMeanwhile)

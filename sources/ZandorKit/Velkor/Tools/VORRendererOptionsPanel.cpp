@@ -166,7 +166,8 @@ void VORRendererOptionsPanel::updateCameras()
     for (const auto& node : cameras) {
         if (node == shown->pointOfView())
             selected = guint(names.size());
-        names.push_back(node->name() ? node->name()->utf8() : "untitled");
+        auto name = node->presentationNode()->name(); // another thread may be changing the node's
+        names.push_back(name ? name->utf8() : "untitled");
     }
     isListing = true;
     auto menu = find<GtkDropDown>("selectCamera");
