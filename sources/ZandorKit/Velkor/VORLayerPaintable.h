@@ -16,4 +16,7 @@ typedef struct _GdkPaintable GdkPaintable;
 // It keeps the layer, whose frames are drawn on a thread of its own, and the caller owns it. As
 // long as it is there, the layer has no other one. Its properties "path" and "url" name a file with
 // the scene. Only for the main thread.
+//
+// Each layer costs about 5 MB and a thread, whatever its size. For many still pictures, such as
+// those of a long list, VORRenderer::copySnapshotWithSize is better.
 GdkPaintable* VORLayerCreatePaintable(const HBRef<VORLayer>& layer);

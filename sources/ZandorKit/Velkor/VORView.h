@@ -18,6 +18,9 @@ extern HBString* const VORViewPixelFormatKey;
 //   view->setScene(scene);
 //   gtk_window_set_child(window, view->widget());
 //
+// GTK's interface files can name it, too: <object class="VORView">, with the properties "path" or
+// "url" of a file, "background-color", and switches such as "allows-camera-control".
+//
 // The widget keeps the view, so that a program may forget either. Frames are drawn on a thread of
 // the view's own, when something moves or has changed. Its delegate is called there, and must not
 // wait for the main thread, which waits for the last frame when the window closes.
@@ -63,6 +66,8 @@ struct VORView : VORRendererOwner {
     void setAutoAdjustCamera(bool adjusts);
 
     // The user turns, moves and zooms what is seen. The scene's own cameras stay where they are.
+    // The horizon may tilt, unless this keeps it level:
+    //   HBCast<VORCameraControlEventHandler>(view->eventHandler())->setGimbalLockMode(true);
     bool allowsCameraControl() const;
     void setAllowsCameraControl(bool allows);
     void resetBrowseMode(); // forgets where the user has gone

@@ -64,7 +64,7 @@ struct VORMaterialProperty : VORAnimatable {
     void setImage(const HBRef<HBObject>& image);
     HBRef<VORMaterialAttachment> attachment() const;
     void setAttachment(const HBRef<VORMaterialAttachment>& attachment);
-    HBRef<VORLayer> layer() const;
+    HBRef<VORLayer> layer() const; // backgrounds of scenes show pictures only
     void setLayer(const HBRef<VORLayer>& layer);
     // Covers all other contents until it is set to null.
     HBRef<VORProceduralContents> proceduralContents() const;
