@@ -39,6 +39,6 @@ HBRef<HBDictionary> ZDRCreatePropertyListFromScene(ZDRScene* scene, ZDRLibrary* 
     HBDictionary* options, const ZDRSceneExportProgressBlock& block);
 
 // Saves the scene, whose lock the caller holds. The delegate may be null. A save that fails leaves
-// the old file as it was.
+// the old file as it was, and tells the block why.
 bool ZDRIOWriteSceneToURL(HBURL* url, ZDRScene* scene, HBDictionary* options,
     ZDRSceneExportDelegate* delegate, const ZDRSceneExportProgressBlock& block = {});

@@ -21,6 +21,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <cerrno>
 #include <list>
 
 HBString* const kZDRIOCreatePropertyListShouldZip = "kCreatePropertyListShouldZipOption"_hb;
@@ -204,14 +205,10 @@ bool ZDRIOWriteSceneToURL(HBURL* url, ZDRScene* scene, HBDictionary* options,
         return false;
     auto absolute = url->copyAbsoluteURL();
     auto path = absolute->isFileURL() ? absolute->copyFileSystemPath() : nullptr;
-    if (!path) {
-        ZDRIOLogErr("failed to write scene : %@ is no file", url);
-        return false;
-    }
-    HBRef<HBError> error;
-    if (HBPropertyListWriteToFile(envelope, path->text(), &error))
+    auto error = path ? nullptr : HBErrorCreatePOSIX(EPROTONOSUPPORT);
+    if (path && HBPropertyListWriteToFile(envelope, path->text(), &error))
         return true;
-    ZDRIOLogErr("failed to write scene : %@",
-        error ? HBErrorCopyLocalizedDescription(error) : HBRef<HBString>(""_hb));
+    ZDRIOLogErr("failed to write scene : %@", HBErrorCopyLocalizedDescription(error));
+    report(block, 1, error);
     return false;
 }

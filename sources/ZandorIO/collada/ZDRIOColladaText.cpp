@@ -43,9 +43,9 @@ Text::~Text()
         xmlFreeTextWriter(writer);
 }
 
-bool Text::isWritable()
+bool Text::isWritable(HBRef<HBError>* error)
 {
-    return file.write(nullptr, 0);
+    return file.write(nullptr, 0) || file.finish(error);
 }
 
 // A full disk is noticed at the end.

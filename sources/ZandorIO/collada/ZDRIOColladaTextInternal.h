@@ -18,7 +18,7 @@ public:
     Text(const Text&) = delete;
     Text& operator=(const Text&) = delete;
 
-    bool isWritable(); // there is a place for the file
+    bool isWritable(HBRef<HBError>* error); // there is a place for the file
     bool begin();
     bool end(HBRef<HBError>* error);
 

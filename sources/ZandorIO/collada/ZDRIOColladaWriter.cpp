@@ -13,6 +13,7 @@
 #include "ZandorRuntime/Foundation/ZDRUtils.h"
 
 #include <algorithm>
+#include <cerrno>
 
 using ZDRIOCollada::Element;
 
@@ -117,7 +118,12 @@ bool ZDRIO_COLLADA_WriteScene(ZDRScene* scene, HBURL* url, ZDRLibrary* library,
     HBDictionary* options, ZDRSceneExportDelegate* delegate,
     const ZDRSceneExportProgressBlock& block)
 {
-    auto fail = [&](float progress, HBString* reason) {
+    HBRef<HBError> cause; // of the next failure, where the system knows one
+    auto fail = [&](float progress, std::string_view text) {
+        auto reason = HBStringCreate(text);
+        if (cause)
+            reason =
+                HBStringCreateWithFormat("%s: %@", text, HBErrorCopyLocalizedDescription(cause));
         ZDRIOLogErr("%@", reason);
         report(block, progress, ZDRErrorCreate(0, reason, nullptr).get());
         return false;
@@ -133,21 +139,22 @@ bool ZDRIO_COLLADA_WriteScene(ZDRScene* scene, HBURL* url, ZDRLibrary* library,
     auto absolute = url->copyAbsoluteURL();
     auto path = absolute->isFileURL() ? absolute->copyFileSystemPath() : nullptr;
     ZDRIOCollada::Text text(path ? path->text() : "");
-    if (!path || !text.isWritable())
-        return fail(0.1f, "Error creating the xml writer"_hb);
+    if (!path)
+        cause = HBErrorCreatePOSIX(EPROTONOSUPPORT);
+    if (!path || !text.isWritable(&cause))
+        return fail(0.1f, "Error creating the xml writer");
     if (ZDRIOSceneIsTooDeep(scene))
-        return fail(0.1f, "The node tree is too deep to be saved"_hb);
+        return fail(0.1f, "The node tree is too deep to be saved");
     if (!text.begin())
-        return fail(0.2f, "Error at xmlTextWriterStartDocument"_hb);
+        return fail(0.2f, "Error at xmlTextWriterStartDocument");
     if (!report(block, 0.2f, nullptr))
         return false;
     addShownMeshes(scene, library);
     ZDRIOColladaExportContext context{text, scene, library, destination, delegate};
-    if (!writeParts(context, block) || !report(block, 0.8f, nullptr))
+    if (!writeParts(context, block) || !report(block, 0.8f, context.error))
         return false;
-    HBRef<HBError> error;
-    if (!text.end(&error))
-        return fail(0.9f, "Error at xmlTextWriterEndDocument"_hb);
+    if (!text.end(&cause))
+        return fail(0.9f, "Error at xmlTextWriterEndDocument");
     report(block, 0.9f, nullptr);
     return true;
 }

@@ -16,7 +16,9 @@ protected:
         auto options = HBDictionaryCreateMutableCopy(given);
         options->set(VORSceneSourceFormat, VORSceneSourceFormatCOLLADA);
         return scene()->writeToURL(
-            outputURL(), options, nullptr, [error](float, HBError* problem, bool*) {
+            outputURL(), options, nullptr, [&](float progress, HBError* problem, bool* stop) {
+                setProgress(double(progress));
+                *stop = canceled();
                 if (problem)
                     *error = problem;
             });

@@ -1,5 +1,7 @@
 #include "ZandorKit/classes/VORExportOperation.h"
 
+#include "ZandorRuntime/Foundation/ZDRError.h"
+
 constinit HBClass kVORExportOperationClass{
     .name = "VORExportOperation", .base = &kHBOperationClass};
 constinit HBClass kVORExportOperationDelegateClass{.name = "VORExportOperationDelegate"};
@@ -26,6 +28,8 @@ void VORExportOperation::main()
 {
     HBRef<HBError> error;
     hasSucceeded = run(&error);
+    if (!hasSucceeded && canceled())
+        error = ZDRErrorCreate(0, "the export was canceled"_hb, nullptr);
     problem = error;
     hasEnded = true;
     if (auto told = delegate())

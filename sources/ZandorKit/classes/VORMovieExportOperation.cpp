@@ -81,7 +81,7 @@ bool VORMovieExportOperation::run(HBRef<HBError>* error)
     if (!*error)
         *error = writer.finish();
     setProgress(1);
-    if (*error) {
+    if (*error && !canceled()) {
         VORKitLogErr(
             "error while exporting movie: %@", HBErrorCopyLocalizedDescription(error->get()));
     }

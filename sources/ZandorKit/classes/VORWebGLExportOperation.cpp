@@ -153,16 +153,22 @@ static HBRef<HBURL> makeFolder(const HBURL* url, HBRef<HBError>* error)
     return HBFileMakeFolders(path->text(), error) ? folder : nullptr;
 }
 
-static HBRef<HBURL> fileIn(const HBURL* folder, std::string_view name)
+static std::string pathIn(const HBURL* folder, std::string_view name)
 {
-    return HBURLCreateByAppendingComponent(folder, name, false);
+    auto url = HBURLCreateByAppendingComponent(folder, name, false);
+    return std::string(url->copyFileSystemPath()->text());
 }
 
-static bool writeText(
-    const HBURL* folder, std::string_view name, std::string_view text, HBRef<HBError>* error)
+static void write(HBFileWriter* file, std::string_view text)
 {
-    auto data = HBDataCreate(text.data(), int64_t(text.size()));
-    return HBFileWrite(fileIn(folder, name)->copyFileSystemPath()->text(), data, error);
+    file->write(text.data(), int64_t(text.size()));
+}
+
+// False, with an error, as soon as one has failed.
+static bool areSound(std::initializer_list<HBFileWriter*> files, HBRef<HBError>* error)
+{
+    return std::ranges::all_of(
+        files, [&](HBFileWriter* file) { return file->write(nullptr, 0) || file->finish(error); });
 }
 
 // The archive
@@ -194,29 +200,6 @@ static void addMissingCamera(const HBRef<VORScene>& shown)
         ZDRNodeAddChildNode(root, eye);
 }
 
-// All files are made from the scene as it comes back from its archive, with normals everywhere:
-// without them the engine lights faces by what browsers don't have.
-static HBRef<VORScene> archive(
-    VORScene* scene, const HBRef<HBURL>& url, const HBDictionary* attributes, HBRef<HBError>* error)
-{
-    auto options = HBDictionaryCreateMutableCopy(attributes);
-    options->remove(kZDRIOCreatePropertyListShouldZip);
-    options->set(kZDRIOSerializationKeepsReferencesToFiles, kHBFalse);
-    *error = createError("the scene can't be archived"); // unless something better is known
-    if (!scene->writeToURL(url, options))
-        return nullptr;
-    auto copy = VORScene::sceneWithURL(
-        url, HBDictionaryCreate({{VORSceneSourceCreateNormalsIfAbsentKey, kHBTrue}}), error);
-    if (!copy)
-        return nullptr;
-    addMissingMaterials(copy);
-    addMissingCamera(copy);
-    if (!copy->writeToURL(url, options))
-        return nullptr;
-    *error = nullptr;
-    return copy;
-}
-
 static HBRef<HBString> createJSON(const HBURL* archive, HBRef<HBError>* error)
 {
     auto data = HBFileReadURL(archive, error);
@@ -234,25 +217,76 @@ struct VORWebGLExportOperation : VORExportOperation {
 
 protected:
     using VORExportOperation::VORExportOperation;
+    bool run(HBRef<HBError>* error) override;
 
-    bool run(HBRef<HBError>* error) override
-    {
-        if (canceled()) {
-            *error = createError("the export was canceled");
-            return false;
-        }
-        auto folder = makeFolder(outputURL().get(), error);
-        auto file = folder ? fileIn(folder, "webGLExportScene.zdr") : nullptr;
-        auto copy = file ? archive(scene().get(), file, attributes().get(), error) : nullptr;
-        auto text = copy ? createJSON(file, error) : nullptr;
-        auto name = createScriptName(attributes()->get<HBString>(VORExportSceneIdentifier));
-        return text && writeText(folder, "webGLExportScene.json", text->text(), error)
-            && writeText(folder, "shaders.js", createScript(copy, name), error);
-    }
+private:
+    bool save(VORScene* scene, const HBRef<HBURL>& url, HBRef<HBError>* error);
+    HBRef<VORScene> archive(const HBRef<HBURL>& url, HBRef<HBError>* error);
 };
 
 constinit HBClass kVORWebGLExportOperationClass{
     .name = "VORWebGLExportOperation", .base = &kVORExportOperationClass};
+
+bool VORWebGLExportOperation::save(VORScene* scene, const HBRef<HBURL>& url, HBRef<HBError>* error)
+{
+    auto given = attributes();
+    auto options = HBDictionaryCreateMutableCopy(given);
+    options->remove(kZDRIOCreatePropertyListShouldZip);
+    options->set(kZDRIOSerializationKeepsReferencesToFiles, kHBFalse);
+    options->set(VORSceneSourceFormat, VORSceneSourceFormatZDR);
+    double begun = progress();
+    return scene->writeToURL(url, options, nullptr, [&](float done, HBError* problem, bool* stop) {
+        static constexpr double kPart = 0.4; // of the whole work
+        setProgress(begun + kPart * double(done));
+        *stop = canceled();
+        if (problem)
+            *error = createError(HBFormat(
+                "the scene can't be archived: %@", HBErrorCopyLocalizedDescription(problem)));
+    });
+}
+
+// All files are made from the scene as it comes back from its archive, with normals everywhere:
+// without them the engine lights faces by what browsers don't have.
+HBRef<VORScene> VORWebGLExportOperation::archive(const HBRef<HBURL>& url, HBRef<HBError>* error)
+{
+    if (!save(scene().get(), url, error))
+        return nullptr;
+    auto copy = VORScene::sceneWithURL(
+        url, HBDictionaryCreate({{VORSceneSourceCreateNormalsIfAbsentKey, kHBTrue}}), error);
+    if (!copy)
+        return nullptr;
+    addMissingMaterials(copy);
+    addMissingCamera(copy);
+    return save(copy.get(), url, error) ? copy : nullptr;
+}
+
+bool VORWebGLExportOperation::run(HBRef<HBError>* error)
+{
+    auto folder = canceled() ? nullptr : makeFolder(outputURL().get(), error);
+    if (!folder)
+        return false;
+    HBFileWriter list(pathIn(folder, "webGLExportScene.zdr"));
+    HBFileWriter text(pathIn(folder, "webGLExportScene.json"));
+    HBFileWriter script(pathIn(folder, "shaders.js"));
+    const auto files = {&list, &text, &script};
+    if (!areSound(files, error))
+        return false;
+    auto url = HBURLCreateWithFileSystemPath(list.temporaryPath());
+    auto copy = archive(url, error);
+    auto json = copy ? createJSON(url, error) : nullptr;
+    if (!json)
+        return false;
+    auto name = createScriptName(attributes()->get<HBString>(VORExportSceneIdentifier));
+    write(&text, json->text());
+    write(&script, createScript(copy, name));
+    // They belong together: none takes the place of an old one before all are written.
+    if (canceled() || !areSound(files, error)
+        || !std::ranges::all_of(files, [&](HBFileWriter* file) { return file->finish(error); }))
+        return false;
+    setProgress(1);
+    *error = nullptr; // what an archive leaves out is no failure
+    return true;
+}
 
 HBRef<VORExportOperation> VORScene::exportAsWebGLOperationWithDestinationURL(
     const HBRef<HBURL>& url, const ZDRVector2& size, const HBRef<HBDictionary>& attributes,

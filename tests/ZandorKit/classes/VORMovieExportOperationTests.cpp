@@ -216,6 +216,7 @@ TEST(VORMovieExportOperation, EndsWithAWholeMovieOrTheOldFile)
         run(movie);
         EXPECT_EQ(editor->endCount, 1);
         EXPECT_EQ(movie->succeded(), end.frameCount > 0) << HBFormat("%@", movie->error());
+        EXPECT_EQ(log.take().empty(), end.frameCount || end.isCanceled);
         auto files = std::filesystem::directory_iterator(folder.path);
         EXPECT_EQ(std::distance(files, {}), isMissing ? 0 : 1);
         if (end.frameCount) {
