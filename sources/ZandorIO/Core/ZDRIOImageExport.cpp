@@ -1,5 +1,6 @@
 #include "Host/Base/HBFile.h"
 #include "Host/Base/HBFormat.h"
+#include "Host/Base/HBLock.h"
 #include "Host/Graphics/HGImageWriter.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Core/ZDRImageLoading.h"
@@ -15,10 +16,30 @@ static std::string makeFolder(const std::string& parent, std::string_view name)
     return HBFileMakeFolders(folder) ? folder : parent;
 }
 
-// Null, after an error line, when the picture can't be written.
-static HBRef<HBURL> writePicture(const HBRef<HGImage>& picture, HBURL* documentURL)
+static bool holds(const std::string& path, const HBData* file)
 {
-    static constinit std::atomic<int> count = 0;
+    return HBFileGetSize(path) == file->length() && HBEqual(HBFileRead(path).get(), file);
+}
+
+// Into the first file that is free, or already has these bytes: a document that is saved again
+// names its old pictures. Those that have changed stay, since older documents may name them.
+static bool writeOnce(
+    const HBData* file, const std::string& start, std::string* path, HBRef<HBError>* error)
+{
+    // Threads may save documents of one name.
+    static constinit HBMutex mutex{"pictures beside documents"};
+    std::lock_guard lock(mutex);
+    int number = 0;
+    do
+        *path = HBFormat("%s%d.png", start, ++number);
+    while (HBFileExists(*path) && !holds(*path, file));
+    return HBFileExists(*path) || HBFileWrite(*path, file, error);
+}
+
+// Null, after an error line, when the picture can't be written.
+static HBRef<HBURL> writePicture(
+    const HBRef<HGImage>& picture, HBURL* documentURL, HBRef<HBError>* error)
+{
     auto parent = documentURL->isFolder() ? HBRef<HBURL>(documentURL)
                                           : HBURLCreateByDeletingLastComponent(documentURL);
     auto parentPath = parent ? parent->copyFileSystemPath() : nullptr;
@@ -27,18 +48,16 @@ static HBRef<HBURL> writePicture(const HBRef<HGImage>& picture, HBURL* documentU
     if (!parentPath || !name || !file)
         return nullptr;
     std::string folder = makeFolder(HBFormat("%s/", parentPath), name->text()), path;
-    do
-        path = HBFormat("%s%s_texture%d.png", folder, name, ++count);
-    while (HBFileExists(path));
-    HBRef<HBError> error;
-    if (HBFileWrite(path, file, &error))
+    HBRef<HBError> failure;
+    if (writeOnce(file, HBFormat("%s%s_texture", folder, name), &path, &failure))
         return HBURLCreateWithFileSystemPath(path);
-    ZDRLogErr("can't write the picture %s: %@", path, error);
+    ZDRLogErr("can't write the picture %s: %@", path, failure);
+    HBSetError(error, [&] { return failure; });
     return nullptr;
 }
 
 HBRef<HBString> ZDRExportImageAndGetRelativePath(
-    ZDRImage* image, HBURL* documentURL, ZDRSceneExportDelegate* delegate)
+    ZDRImage* image, HBURL* documentURL, ZDRSceneExportDelegate* delegate, HBRef<HBError>* error)
 {
     HBURL* original = ZDRImageGetURL(image);
     if (!documentURL || (original && !delegate))
@@ -52,6 +71,6 @@ HBRef<HBString> ZDRExportImageAndGetRelativePath(
     if (written && written->copyScheme() && !written->isFileURL())
         written = nullptr; // no way leads there from a document
     if (!written && !original)
-        written = writePicture(picture, documentURL);
+        written = writePicture(picture, documentURL, error);
     return written ? ZDRCopyRelativePathBetweenURLs(documentURL, written) : nullptr;
 }

@@ -1,5 +1,4 @@
 #include "Host/Base/HBFormat.h"
-#include "ZandorIO/Core/ZDRIOLog.h"
 #include "ZandorIO/collada/ZDRIOColladaExportContextInternal.h"
 #include "ZandorIO/collada/ZDRIOColladaShininessInternal.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
@@ -31,9 +30,10 @@ static std::string copyRelativeURL(const HBString* path)
 static std::string copyReference(ZDRIOColladaExportContext& context, ZDRImage* image)
 {
     HBRef<HBURL> url = ZDRImageGetURL(image) ? ZDRImageGetURL(image) : image->reference.get();
+    HBRef<HBError> cause;
     if (context.delegate || !url) {
-        if (auto path =
-                ZDRExportImageAndGetRelativePath(image, context.destinationURL, context.delegate))
+        if (auto path = ZDRExportImageAndGetRelativePath(
+                image, context.destinationURL, context.delegate, &cause))
             return copyRelativeURL(path);
     }
     if (url) {
@@ -46,7 +46,8 @@ static std::string copyReference(ZDRIOColladaExportContext& context, ZDRImage* i
         if (auto path = HBCast<HBString>(ZDRImageGetAttribute(image, key)))
             return copyRelativeURL(path);
     }
-    ZDRIOLogErr("failed to generate a path for an image");
+    std::string reason = cause ? HBFormat(": %@", HBErrorCopyLocalizedDescription(cause)) : "";
+    context.ZDRIOError("failed to generate a path for an image" + reason);
     return "./no-path-found";
 }
 

@@ -32,9 +32,10 @@ struct ZDRSceneExportDelegate : HBObject {
 };
 
 // Lets the delegate write the picture, or writes one without a URL beside the document. The way to
-// the file from the document, or null when nothing was written. The delegate may be null.
-HBRef<HBString> ZDRExportImageAndGetRelativePath(
-    ZDRImage* image, HBURL* documentURL, ZDRSceneExportDelegate* delegate);
+// the file from the document, or null when nothing was written, which is an error only where the
+// system refuses. The delegate may be null.
+HBRef<HBString> ZDRExportImageAndGetRelativePath(ZDRImage* image, HBURL* documentURL,
+    ZDRSceneExportDelegate* delegate, HBRef<HBError>* error = nullptr);
 
 // Stays the same for as long as no other file takes this one's place and nobody writes into it; 0
 // when it can't be examined. Takes a URL or a path.

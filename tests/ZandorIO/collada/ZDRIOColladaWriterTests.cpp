@@ -321,6 +321,40 @@ TEST(ZDRIOColladaWriter, NamesPicturesSoThatTheirFolderCanMove)
     }
 }
 
+static HBRef<VORMaterial> makeMaterialWithPicture(int64_t width)
+{
+    std::vector<uint8_t> pixels(size_t(width * 4), 255);
+    return VORMaterial::materialWithContents(HGImageCreate(
+        {.width = width, .height = 1, .bytesPerRow = width * 4}, pixels.data(), width * 4));
+}
+
+TEST(ZDRIOColladaWriter, WritesAPictureFromMemoryOnce)
+{
+    TemporaryFolder folder;
+    auto scene = VORScene::scene();
+    auto box = VORBox::boxWithWidth(1, 1, 1, 0);
+    scene->rootNode()->addChildNode(VORNode::nodeWithGeometry(box));
+    box->setMaterials(
+        {makeMaterialWithPicture(1), makeMaterialWithPicture(2), makeMaterialWithPicture(3)});
+    auto countAfterSave = [&] {
+        EXPECT_TRUE(scene->writeToURL(fileIn(folder, "box.dae"), nullptr, nullptr));
+        auto files = std::filesystem::directory_iterator(folder / "box_textures");
+        return std::distance(begin(files), end(files));
+    };
+    for (int i = 0; i < 4; i++)
+        EXPECT_EQ(countAfterSave(), 3) << i;
+
+    std::filesystem::copy(folder / "box.dae", folder / "before.dae");
+    auto before = linesOf(scene);
+    box->setMaterials(
+        {makeMaterialWithPicture(1), makeMaterialWithPicture(4), makeMaterialWithPicture(3)});
+    EXPECT_EQ(countAfterSave(), 4);
+    for (auto& [name, lines] : {std::pair("before.dae", before), {"box.dae", linesOf(scene)}}) {
+        auto read = VORScene::sceneWithURL(fileIn(folder, name));
+        EXPECT_EQ(compareScenes(lines, linesOf(read)), "") << name;
+    }
+}
+
 TEST(ZDRIOColladaWriter, KeepsWhatToolsHaveNotedOfPictures)
 {
     TemporaryFolder folder;
