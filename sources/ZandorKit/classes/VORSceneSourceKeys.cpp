@@ -33,4 +33,5 @@ HBString* const VORSceneSourceGeometryMemoryUsageKey = "geometryMemory"_hb;
 HBString* const VORSceneSourceTextureMemoryUsageKey = "textureMemory"_hb;
 HBString* const VORSceneSourceFormatCOLLADA = "dae"_hb;
 HBString* const VORSceneSourceFormatZDR = "zdr"_hb;
+HBString* const VORSceneExportDestinationURL = "VORSceneExportDestinationURL"_hb;
 HBString* const VORSceneSourceInputSource = "kSceneSourceInputSource"_hb;

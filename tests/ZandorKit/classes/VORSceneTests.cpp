@@ -1,7 +1,9 @@
 #include "NodeTrees.h"
 
 #include "LogLines.h"
+#include "PictureFiles.h"
 #include "TemporaryFolder.h"
+#include "ZandorRuntime/Core/ZDRImage.h"
 
 #include <cstring>
 #include <thread>
@@ -266,6 +268,33 @@ TEST(VORScene, SavesWhatMovesOnItsClock)
         renderer->setCurrentTime(time);
         renderer->render();
         EXPECT_NEAR(sail->presentationNode()->position().x, x, 1e-6) << time;
+    }
+}
+
+// Written in one folder, and then moved to the pictures.
+TEST(VORScene, NamesPicturesAsSeenFromItsDestination)
+{
+    for (HBString* format : {VORSceneSourceFormatZDR, VORSceneSourceFormatCOLLADA}) {
+        TemporaryFolder folder;
+        auto path = folder.write("there/pictures/tile.png", encodeBlackPicture("png", 8, 4));
+        auto scene = VORScene::scene();
+        auto plane = VORPlane::planeWithWidth(1, 1);
+        plane->setFirstMaterial(
+            VORMaterial::materialWithContents(HBURLCreateWithFileSystemPath(path)));
+        scene->rootNode()->addChildNode(VORNode::nodeWithGeometry(plane));
+        auto destination = HBURLCreateWithFileSystemPath(folder / "there/scene");
+        ASSERT_TRUE(scene->writeToURL(HBURLCreateWithFileSystemPath(folder / "scene"),
+            HBDictionaryCreate({{VORSceneSourceFormat, format},
+                {VORSceneExportDestinationURL, destination.get()}}),
+            nullptr));
+        std::filesystem::rename(folder / "there", folder / "elsewhere");
+        auto file = "elsewhere/scene." + std::string(format->text());
+        std::filesystem::rename(folder / "scene", folder / file);
+        auto read = VORScene::sceneWithURL(HBURLCreateWithFileSystemPath(folder / file));
+        auto shown = read->rootNode()->childNodes().at(0)->geometry();
+        auto slot = shown->firstMaterial()->diffuse()->effectSlot();
+        ASSERT_TRUE(slot->image) << format->text();
+        EXPECT_EQ(ZDRImageGetSize(slot->image), (ZDRVector2{8, 4})) << format->text();
     }
 }
 
