@@ -6,6 +6,7 @@
 #include "Host/Base/HBJSON.h"
 #include "Host/Base/HBNumber.h"
 #include "Host/Base/HBPropertyList.h"
+#include "Host/Base/HBTable.h"
 #include "ZandorIO/ZDRSceneArchive.h"
 #include "ZandorKit/classes/VORConvertZDRToJSon.h"
 #include "ZandorKit/classes/VORExportOperation.h"
@@ -17,6 +18,7 @@
 #include "ZandorRuntime/Core/ZDRPointOfView.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
+#include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
 #include "ZandorRuntime/FX/ZDRFXShader.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
@@ -188,16 +190,67 @@ static void addMissingMaterials(const HBRef<VORScene>& shown)
     });
 }
 
-// Neither would a browser know from where the engine looks at a scene without a camera.
-static void addMissingCamera(const HBRef<VORScene>& shown)
+// Neither would a browser know from where the engine looks at a scene without a camera, nor that it
+// has a light there for those that ask for one.
+static void addMissingCameraAndLight(const HBRef<VORScene>& shown)
 {
     auto scene = HBCast<ZDRScene>(shown->coreObject());
     ZDREntityLockScene lock(scene);
     ZDRNode* root = ZDRSceneGetRootNode(scene);
-    auto eye = ZDRGetFirstNodeWithCameraAttribute(root) ? nullptr
-                                                        : ZDRCreateDefaultCameraNode(scene, false);
-    if (eye)
+    HBRef<ZDRNode> eye = ZDRGetFirstNodeWithCameraAttribute(root);
+    if (!eye) {
+        eye = ZDRCreateDefaultCameraNode(scene, false);
+        if (!eye)
+            return;
         ZDRNodeAddChildNode(root, eye);
+    }
+    auto context = ZDREngineContextCreate();
+    ZDREngineContextSetupWithScene(context, scene);
+    if (ZDREngineContextGetLights(context) && context->usesDefaultLight) {
+        ZDRNodeAddChildNode(eye, ZDREngineContextGetDefaultLightNode(context));
+        // Programs number the lights in the order of the tree.
+        ZDREnginePipelineInvalidateActiveLights(ZDRSceneGetEnginePipeline(scene));
+    }
+    ZDREngineContextCleanup(context);
+}
+
+namespace {
+
+// By which programs are found. Copies share those of their originals.
+class Identifiers {
+public:
+    void tellApart(ZDREntity* entity)
+    {
+        HBRef<HBString> own = ZDREntityGetID(entity), free = own;
+        if (!own || !known.set(entity))
+            return;
+        while (counts.contains(free))
+            free = HBStringCreateWithFormat("%@-%d", own, ++counts[own]);
+        counts.set(free, 1);
+        if (free != own)
+            ZDREntitySetID(entity, free);
+    }
+
+private:
+    HBTable<const ZDREntity*> known;
+    HBTable<HBRef<HBString>, int, HBObjectsByValue> counts; // how often each was asked for
+};
+
+} // namespace
+
+static void tellCopiesApart(const HBRef<VORScene>& shown)
+{
+    auto scene = HBCast<ZDRScene>(shown->coreObject());
+    ZDREntityLockScene lock(scene);
+    Identifiers nodes, materials;
+    ZDRNodeApplyHierarchy(ZDRSceneGetRootNode(scene), [&](ZDRNode* node) {
+        nodes.tellApart(node);
+        if (ZDRGeometry* geometry = ZDRNodeGetGeometry(node)) {
+            for (ZDRMaterial* material : HBEach<ZDRMaterial>(geometry->materials))
+                materials.tellApart(material);
+        }
+        return kZDRNodeWalkOn;
+    });
 }
 
 static HBRef<HBString> createJSON(const HBURL* archive, HBRef<HBError>* error)
@@ -256,7 +309,8 @@ HBRef<VORScene> VORWebGLExportOperation::archive(const HBRef<HBURL>& url, HBRef<
     if (!copy)
         return nullptr;
     addMissingMaterials(copy);
-    addMissingCamera(copy);
+    addMissingCameraAndLight(copy);
+    tellCopiesApart(copy);
     return save(copy.get(), url, error) ? copy : nullptr;
 }
 

@@ -4,6 +4,7 @@
 #include "StoredFiles.h"
 #include "WebServer.h"
 
+#include <numbers>
 #include <set>
 
 static BrowserPicture drawBundle(
@@ -42,6 +43,7 @@ static HBArrayOf<VORMaterial> makeSixMaterials()
             VORLightingModelBlinn, VORLightingModelPhong, VORLightingModelBlinn}) {
         auto part = double(materials.size()) / 6;
         auto material = VORMaterial::materialWithColor(HGColorCreate(1 - part, 0.4, part));
+        material->setIdentifier("paint"_hb); // as copies of one material have it
         material->setLightingModelName(model);
         material->specular()->setContents(HGColorCreateWithGray(part / 2));
         materials.push_back(material);
@@ -98,4 +100,77 @@ TEST(VORWebGLExportOperation, HasAProgramForEachMaterialAndAllThatItNeeds)
     for (size_t at = 0; (at = script.find("\"shader-node(node/2)", at)) != script.npos; at++)
         keys.insert(script.substr(at, script.find('\n', at) - at));
     EXPECT_EQ(keys.size(), 6u);
+}
+
+static HBRef<VORNode> makeBall(const HBRef<HGColor>& color, double x)
+{
+    auto ball = VORNode::nodeWithGeometry(VORSphere::sphereWithRadius(1));
+    ball->geometry()->setFirstMaterial(VORMaterial::materialWithColor(color));
+    ball->setPosition({x, 0, 0});
+    return ball;
+}
+
+// The engine lights it from the camera, since the option has asked for that.
+static HBRef<VORScene> loadBallWithoutLamp(const TemporaryFolder& folder)
+{
+    auto scene = VORScene::scene();
+    auto eye = VORNode::node();
+    eye->setCamera(VORCamera::camera());
+    eye->setPosition({3, 0, 3});
+    eye->setRotation({0, 1, 0, std::numbers::pi / 4});
+    auto sky = VORNode::node();
+    sky->setLight(VORLight::light()); // ambient
+    sky->light()->setColor(HGColorCreateWithGray(0.2));
+    for (auto& node : {makeBall(HGColorCreate(1, 0.5, 0), 0), eye, sky})
+        scene->rootNode()->addChildNode(node);
+    auto url = HBURLCreateWithFileSystemPath(folder / "ball.dae");
+    EXPECT_TRUE(scene->writeToURL(url, nullptr, nullptr));
+    return VORScene::sceneWithURL(
+        url, HBDictionaryCreate({{VORSceneSourceCreateLightIfAbsentKey, kHBTrue}}));
+}
+
+// All have one identifier, and so have their materials one name.
+static HBRef<VORScene> makeClones()
+{
+    auto scene = VORScene::scene();
+    auto lamp = VORNode::node();
+    lamp->setLight(VORLight::light());
+    lamp->light()->setType(VORLightTypeOmni);
+    lamp->setPosition({2, 4, 5});
+    scene->rootNode()->addChildNode(lamp);
+    auto ball = makeBall(HGColorCreate(1, 0, 0), -3);
+    ball->setIdentifier("ball"_hb);
+    ball->geometry()->firstMaterial()->setName("paint"_hb);
+    scene->rootNode()->addChildNode(ball);
+    for (int i = 0; i < 2; i++) {
+        auto clone = ball->clone();
+        clone->setPosition({3.0 * i, 0, 0});
+        clone->setGeometry(ball->geometry()->copy());
+        auto blue = VORCopy(ball->geometry()->firstMaterial().get());
+        blue->diffuse()->setContents(HGColorCreate(0, 0, 1));
+        blue->setLightingModelName(i ? VORLightingModelConstant : VORLightingModelLambert);
+        clone->geometry()->setFirstMaterial(blue);
+        scene->rootNode()->addChildNode(clone);
+    }
+    return scene;
+}
+
+TEST(VORWebGLExportOperation, ShowsTheLightOfTheEngineAndTellsClonesApart)
+{
+    TemporaryFolder folder;
+    for (auto& scene : {loadBallWithoutLamp(folder), makeClones()}) {
+        auto picture = drawHere(folder, scene, "here.png");
+        EXPECT_LT(drawBundle(folder, scene, "balls"_hb).differenceFrom(picture), 0.005);
+    }
+}
+
+TEST(VORWebGLExportOperation, LeavesOutFloors)
+{
+    TemporaryFolder folder;
+    auto scene = makeTable(folder);
+    auto picture = drawHere(folder, scene, "here.png");
+    auto floor = VORNode::nodeWithGeometry(VORFloor::floor());
+    floor->setPosition({0, -1, 0});
+    scene->rootNode()->addChildNode(floor);
+    EXPECT_LT(drawBundle(folder, scene, "table"_hb).differenceFrom(picture), 0.005);
 }
