@@ -40,6 +40,8 @@ struct VORExportOperationDelegate : HBObject {
 //   queue->add(scene->exportAsMovieOperationWithDestinationURL(url, {640, 360}));
 //
 // What it is given is set before it runs. A file is there as a whole, or the old one stays.
+// Changes to the scene wait for the picture of a movie that is being drawn, which takes as long as
+// 82 frames.
 struct VORExportOperation : HBOperation {
     static constexpr HBClass& kClass = kVORExportOperationClass;
 

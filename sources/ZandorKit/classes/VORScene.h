@@ -76,23 +76,31 @@ struct VORScene : VORAnimatable {
         const HBRef<VORAnimatable>& target);
 
     // Saves what has been set up to now in the library's own format, in single precision. Left out
-    // are constraints, levels of detail, GLSL, border colours, custom projections, the values of
-    // custom properties and the scene's own attributes; the speed and timing function of
+    // are constraints, filters, levels of detail, GLSL, border colours, custom projections, the
+    // values of custom properties and the scene's own attributes; the speed and timing function of
     // animations, and those on the system's clock or without a value to start from.
+    //
+    // Pictures from files are named, not copied: in another folder they are missing. The option
+    // kZDRIOSerializationKeepsReferencesToFiles (ZDRImageLoading.h) puts them in when it is false.
     bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options = nullptr);
     // The same in the format that the options name under VORSceneSourceFormat, by default COLLADA.
-    // The delegate (ZDRImageLoading.h) writes the pictures.
+    // The delegate (ZDRImageLoading.h) writes the pictures, so it can copy them beside a document,
+    // which holds none. Without a delegate only those from memory are written.
     //
     // A COLLADA document also leaves out points, floors, backgrounds, pictures that lights project,
-    // surroundings of six pictures, and how often animations repeat and that they reverse. Letters
-    // stay in names, blanks and signs become "_". Ready-made shapes come back as plain meshes, rim
-    // lights as ambient ones, and a pivot as a node.
+    // surroundings of six pictures, anisotropy, the playback speed, and of animations the time
+    // offset, how often they repeat and that they reverse. Letters stay in names, blanks and signs
+    // become "_". Ready-made shapes come back as plain meshes, rim lights as ambient ones, and a
+    // pivot as a node. Other programs show unlit materials white or black. A scene that was loaded
+    // with VORSceneSourceCreateLightIfAbsentKey needs that option again.
     bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options,
         const HBRef<ZDRSceneExportDelegate>& delegate, VORSceneExportProgressHandler progress = {});
 
     // The same and more on a queue of the application: VORExportOperation.h. A movie shows the time
     // from the scene's start to its end, in 30 pictures a second. A bundle is a folder that a
-    // browser draws, with the page examples/Bundle.html; the size is for a page of your own.
+    // browser draws, with the page examples/Bundle.html; the size is for a page of your own. It is
+    // shown without GLSL of the application, backgrounds, floors, shadows, constraints, movement,
+    // levels of detail, filters, blur, and pictures that lights project.
     HBRef<VORExportOperation> exportAsMovieOperationWithDestinationURL(const HBRef<HBURL>& url,
         const ZDRVector2& size, const HBRef<HBDictionary>& attributes = nullptr,
         const HBRef<VORExportOperationDelegate>& delegate = nullptr, void* userInfo = nullptr);
