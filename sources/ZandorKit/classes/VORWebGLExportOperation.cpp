@@ -190,20 +190,35 @@ static void addMissingMaterials(const HBRef<VORScene>& shown)
     });
 }
 
-// Neither would a browser know from where the engine looks at a scene without a camera, nor that it
-// has a light there for those that ask for one.
+// Neither would a browser know from where the engine looks at a scene without a camera, or with a
+// hidden one.
+static HBRef<ZDRNode> makeEye(ZDRScene* scene)
+{
+    ZDRNode* root = ZDRSceneGetRootNode(scene);
+    HBRef<ZDRNode> first = ZDRGetFirstNodeWithCameraAttribute(root);
+    if (first && !ZDRNodeIsHiddenOrIsHiddenByAncestor(first))
+        return first;
+    auto eye = first ? ZDRNodeCreate() : ZDRCreateDefaultCameraNode(scene, false);
+    if (first) {
+        ZDRMatrix4x4 place = kZDRMatrix4x4Identity;
+        ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(root), &place);
+        ZDRMatrix4x4Mult(ZDRNodeGetWorldMatrix(first), place, &place);
+        ZDRTransformsSetTransformMatrix(ZDRNodeGetTransform(eye), place);
+        ZDRNodeSetCamera(eye, ZDRNodeGetCamera(first));
+    }
+    if (eye)
+        ZDRNodeInsertChildNodeAtIndex(root, eye, 0);
+    return eye;
+}
+
+// Nor that the engine has a light there, for scenes that ask for one.
 static void addMissingCameraAndLight(const HBRef<VORScene>& shown)
 {
     auto scene = HBCast<ZDRScene>(shown->coreObject());
     ZDREntityLockScene lock(scene);
-    ZDRNode* root = ZDRSceneGetRootNode(scene);
-    HBRef<ZDRNode> eye = ZDRGetFirstNodeWithCameraAttribute(root);
-    if (!eye) {
-        eye = ZDRCreateDefaultCameraNode(scene, false);
-        if (!eye)
-            return;
-        ZDRNodeAddChildNode(root, eye);
-    }
+    auto eye = makeEye(scene);
+    if (!eye)
+        return;
     auto context = ZDREngineContextCreate();
     ZDREngineContextSetupWithScene(context, scene);
     if (ZDREngineContextGetLights(context) && context->usesDefaultLight) {

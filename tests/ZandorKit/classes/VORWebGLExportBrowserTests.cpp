@@ -111,13 +111,14 @@ static HBRef<VORNode> makeBall(const HBRef<HGColor>& color, double x)
 }
 
 // The engine lights it from the camera, since the option has asked for that.
-static HBRef<VORScene> loadBallWithoutLamp(const TemporaryFolder& folder)
+static HBRef<VORScene> loadBallWithoutLamp(const TemporaryFolder& folder, bool hidesCamera)
 {
     auto scene = VORScene::scene();
     auto eye = VORNode::node();
     eye->setCamera(VORCamera::camera());
     eye->setPosition({3, 0, 3});
     eye->setRotation({0, 1, 0, std::numbers::pi / 4});
+    eye->setHidden(hidesCamera);
     auto sky = VORNode::node();
     sky->setLight(VORLight::light()); // ambient
     sky->light()->setColor(HGColorCreateWithGray(0.2));
@@ -158,7 +159,8 @@ static HBRef<VORScene> makeClones()
 TEST(VORWebGLExportOperation, ShowsTheLightOfTheEngineAndTellsClonesApart)
 {
     TemporaryFolder folder;
-    for (auto& scene : {loadBallWithoutLamp(folder), makeClones()}) {
+    for (auto& scene :
+        {loadBallWithoutLamp(folder, false), loadBallWithoutLamp(folder, true), makeClones()}) {
         auto picture = drawHere(folder, scene, "here.png");
         EXPECT_LT(drawBundle(folder, scene, "balls"_hb).differenceFrom(picture), 0.005);
     }
