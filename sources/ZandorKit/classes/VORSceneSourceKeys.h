@@ -42,7 +42,8 @@ extern HBString* const VORSceneSourceTextureMemoryUsageKey;  // bytes
 extern HBString* const VORSceneSourceFormat;
 extern HBString* const VORSceneSourceFormatCOLLADA; // "dae"
 extern HBString* const VORSceneSourceFormatZDR;     // "zdr"
-// The HBURL where the file will lie, if not where it is written: ways to pictures begin there.
+// The HBURL where the file will lie, if not where it is written. Ways to pictures begin there, and
+// a document has its pictures from memory there at once.
 extern HBString* const VORSceneExportDestinationURL;
 // The VORSceneSource that a scene comes from. What it holds beside the scene, such as animations
 // that wait for the application, is saved, too.
