@@ -166,11 +166,17 @@ TEST(VORWebGLExportOperation, ShowsTheLightOfTheEngineAndTellsClonesApart)
     }
 }
 
-TEST(VORWebGLExportOperation, LeavesOutFloors)
+TEST(VORWebGLExportOperation, LeavesOutFloorsAndWhatLightsProject)
 {
     TemporaryFolder folder;
     auto scene = makeTable(folder);
+    auto spot = VORNode::node();
+    spot->setLight(VORLight::light());
+    spot->light()->setType(VORLightTypeSpot);
+    spot->setPosition({0, 0, 6});
+    scene->rootNode()->addChildNode(spot);
     auto picture = drawHere(folder, scene, "here.png");
+    spot->light()->gobo()->setContents(HBURLCreateWithFileSystemPath(folder / "tiles.png"));
     auto floor = VORNode::nodeWithGeometry(VORFloor::floor());
     floor->setPosition({0, -1, 0});
     scene->rootNode()->addChildNode(floor);
