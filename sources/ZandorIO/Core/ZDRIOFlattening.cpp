@@ -27,7 +27,7 @@ static bool staysAsItIs(ZDRNode* node)
         | kZDRNodeHasLightmapInfo | kZDRNodeHasFloor | kZDRNodeHasRendererDelegate
         | kZDRNodeHasFilters | kZDRNodeHasConstraints;
     return node->flags & kOfItsOwn || ZDRNodeIsHidden(node) || ZDRNodeGetAlpha(node) < 1
-        || ZDRNodeGetRenderingPriority(node) || ZDRMatrix4x4Dot(ZDRNodeGetWorldMatrix(node)) < 0;
+        || ZDRNodeGetRenderingPriority(node);
 }
 
 // What shows a material becomes one element, which has one choice of texture coordinates.

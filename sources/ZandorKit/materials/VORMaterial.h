@@ -75,7 +75,6 @@ struct VORMaterial : VORShadable {
     void setAvoidsOverLighting(bool avoids);
     bool isDoubleSided() const;
     void setDoubleSided(bool isDoubleSided);
-    // Counts as the triangles turn on the screen: a node with a negative scale shows its inside.
     VORCullMode cullMode() const;
     void setCullMode(VORCullMode mode);
     // Surfaces that don't are drawn in no fixed order, unless their nodes have a renderingOrder.

@@ -409,6 +409,18 @@ const float* ZDRSkinnerGetJointMatricesForElement(
     return reinterpret_cast<const float*>(skinner->palette.data());
 }
 
+// Most of them decide. Some may have a scale of 0, to hide what they move.
+bool ZDRSkinnerMirrorsMesh(const ZDRSkinner* skinner, const ZDRMesh* mesh)
+{
+    if (mesh != skinner->shownMesh && mesh != skinner->bentMesh)
+        return false;
+    float volume = 0;
+    for (const auto& [x, y, z] : skinner->jointMatrices)
+        volume += x[0] * (y[1] * z[2] - y[2] * z[1]) + x[1] * (y[2] * z[0] - y[0] * z[2])
+            + x[2] * (y[0] * z[1] - y[1] * z[0]);
+    return volume < 0;
+}
+
 // Boxes
 
 static void computeJointBoxes(ZDRSkinner* skinner)

@@ -99,6 +99,8 @@ ZDRMesh* ZDRSkinnerGetSkinnedMesh(ZDRSkinner* skinner, ZDRNode* node);
 // floats each. Valid until the next call.
 const float* ZDRSkinnerGetJointMatricesForElement(
     ZDRSkinner* skinner, ZDRMeshElement* element, int64_t* rowCount);
+// Whether this mesh is bent, and into a mirror image, as seen in the node's space.
+bool ZDRSkinnerMirrorsMesh(const ZDRSkinner* skinner, const ZDRMesh* mesh);
 // Around the joints, in the node's space. Not valid when the skinner can't bend the node.
 void ZDRSkinnerGetBoundingBox(ZDRSkinner* skinner, ZDRNode* node, ZDRAABB* box);
 // What each joint moves, in its own space. Not valid for those that move nothing.

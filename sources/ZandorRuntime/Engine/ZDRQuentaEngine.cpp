@@ -15,6 +15,7 @@
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/Engine/ZDRProfiler.h"
+#include "ZandorRuntime/Math/ZDRMirror.h"
 
 #include <cmath>
 
@@ -241,7 +242,10 @@ void ZDRQuentaEngineRenderNodeTree(ZDREngineContext* context, ZDRFXRenderPass* p
     multiplyProjection(context, tree);
     HBRef<ZDRNode> keptPointOfView = tree.pointOfView;
     setView(context, tree);
-    bool turnsFrontFace = tree.mirrorNode && ZDRRendererContextGetFrontFace(renderer);
+    // In a floor, and for a mirrored camera.
+    bool isMirrored =
+        ZDRMatrix4x4IsMirror(ZDRRendererContextGetMatrix4x4(renderer, kZDRTransformStackView));
+    bool turnsFrontFace = isMirrored && ZDRRendererContextGetFrontFace(renderer);
     if (turnsFrontFace)
         ZDRRendererContextSetFrontFace(renderer, false);
     drawBackground(context, pass);

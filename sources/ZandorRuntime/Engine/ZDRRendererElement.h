@@ -17,6 +17,7 @@ struct ZDRRendererElementState;
 enum ZDRRendererElementFlag : uint32_t {
     kZDRRendererElementKind = 0xFF, // a ZDRNodeRenderable
     kZDRRendererElementOpaque = 0x200,
+    kZDRRendererElementIsMirrored = 0x400, // only while it is drawn in a run
 
     // The store's: its indexes count the element, with the program of this variant, and the sort
     // key holds.

@@ -19,6 +19,7 @@
 #include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
 #include "ZandorRuntime/FX/ZDRUniform.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Math/ZDRMirror.h"
 
 #include <algorithm>
 #include <cmath>
@@ -371,6 +372,28 @@ template <class Set> static void update(int32_t& known, int32_t value, Set&& set
     set(value);
 }
 
+bool ZDRRendererElementIsMirrored(const ZDRRendererElement* element)
+{
+    ZDRNode* node = element->node;
+    bool isMirrored = ZDRMatrix4x4IsMirror(ZDRNodeGetWorldMatrix(node));
+    if (node->flags & kZDRNodeHasSkinner)
+        isMirrored ^= ZDRSkinnerMirrorsMesh(ZDRNodeGetSkinner(node), element->mesh);
+    return isMirrored;
+}
+
+void ZDRRendererElementStateSetSides(
+    State* state, const ZDRRendererElementStates& states, bool isMirrored)
+{
+    ZDRRendererContext* renderer = state->rendererContext;
+    update(state->doubleSided, states.isDoubleSided,
+        [renderer](int32_t on) { ZDRRendererContextSetDoubleSided(renderer, on); });
+    if (states.isDoubleSided)
+        return;
+    int32_t mode = state->forcedCullMode != -1 ? state->forcedCullMode : states.cullMode;
+    update(state->cullMode, mode ^ int32_t(isMirrored),
+        [renderer](int32_t sent) { ZDRRendererContextSetCullMode(renderer, sent); });
+}
+
 void Drawing::setStates()
 {
     ZDRRendererElementStates states = ZDRRendererElementGetStates(element);
@@ -381,12 +404,8 @@ void Drawing::setStates()
     bool blends = !ZDRRendererElementIsOpaque(element) || renderer->materialModulation.a != 1;
     update(state->blends, blends,
         [this](int32_t on) { ZDRRendererContextSetEnableBlendMode(renderer, on); });
-    update(state->doubleSided, states.isDoubleSided,
-        [this](int32_t on) { ZDRRendererContextSetDoubleSided(renderer, on); });
-    if (!states.isDoubleSided)
-        update(state->cullMode,
-            state->forcedCullMode != -1 ? state->forcedCullMode : states.cullMode,
-            [this](int32_t mode) { ZDRRendererContextSetCullMode(renderer, mode); });
+    bool isMirrored = !states.isDoubleSided && ZDRRendererElementIsMirrored(element);
+    ZDRRendererElementStateSetSides(state, states, isMirrored);
 }
 
 // The mesh

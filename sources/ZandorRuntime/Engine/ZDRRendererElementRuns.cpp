@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <bit>
 #include <cassert>
+#include <functional>
 #include <numeric>
 
 using State = ZDRRendererElementState;
@@ -177,13 +178,9 @@ static void groupByMesh(std::span<Element*> elements)
     std::ranges::copy(sorted, elements.begin());
 }
 
-// The sorted list has elements of one material side by side, and says nothing of their meshes. What
-// doesn't read and write depth covers what was drawn before, and stays in its place.
+// The sorted list has elements of one material side by side, and says nothing of their meshes.
 static void groupByMaterialAndMesh(std::span<Element*> run)
 {
-    ZDRRendererElementStates states = ZDRRendererElementGetStates(run[0]);
-    if (!states.readsDepth || !states.writesDepth)
-        return;
     for (size_t start = 0, end = 0; start < run.size(); start = end) {
         size_t changes = 0;
         while (end < run.size() && run[end]->material == run[start]->material) {
@@ -193,6 +190,41 @@ static void groupByMaterialAndMesh(std::span<Element*> run)
         if (changes)
             groupByMesh(run.subspan(start, end - start));
     }
+}
+
+static void prefetchNode(const ZDRNode* node)
+{
+    auto place = reinterpret_cast<const char*>(&node->worldMatrix);
+    for (size_t offset = 0; offset < sizeof node->worldMatrix; offset += 64)
+        __builtin_prefetch(place + offset);
+}
+
+static bool isMirrored(const Element* element)
+{
+    return element->flags & kZDRRendererElementIsMirrored;
+}
+
+// Looks at each place once. Where both sides show, it makes no difference.
+static void findMirrored(std::span<Element*> run, const ZDRRendererElementStates& states)
+{
+    for (size_t i = 0; i < run.size(); i++) {
+        if (i + 8 < run.size())
+            prefetchNode(run[i + 8]->node);
+        Element* element = run[i];
+        if (isMirrored(element) != (!states.isDoubleSided && ZDRRendererElementIsMirrored(element)))
+            element->flags ^= kZDRRendererElementIsMirrored;
+    }
+}
+
+// What doesn't read and write depth covers what was drawn before, and stays in its place. Of the
+// rest, GL has the mirrored ones last, since it leaves out other faces of them.
+static void group(std::span<Element*> run, const ZDRRendererElementStates& states)
+{
+    if (!states.readsDepth || !states.writesDepth)
+        return;
+    auto mirrored = std::ranges::stable_partition(run, std::not_fn(isMirrored));
+    groupByMaterialAndMesh(run.first(run.size() - mirrored.size()));
+    groupByMaterialAndMesh(mirrored);
 }
 
 // What the buffer holds
@@ -242,13 +274,6 @@ static float* writeValues(State* state, const Element* element, uint32_t values,
     return to;
 }
 
-static void prefetchNode(const ZDRNode* node)
-{
-    auto place = reinterpret_cast<const char*>(&node->worldMatrix);
-    for (size_t offset = 0; offset < sizeof node->worldMatrix; offset += 64)
-        __builtin_prefetch(place + offset);
-}
-
 static bool sendValues(State* state, const ZDRRunProgram* program)
 {
     const std::vector<Element*>& run = state->run;
@@ -290,7 +315,7 @@ static ZDRRunProgram* findProgram(const State* state)
         : nullptr;
 }
 
-static void drawMeshes(State* state)
+static void drawMeshes(State* state, const ZDRRendererElementStates& states)
 {
     ZDRRendererContext* renderer = state->rendererContext;
     const std::vector<Element*>& run = state->run;
@@ -299,8 +324,9 @@ static void drawMeshes(State* state)
     for (size_t start = 0, end = 0; start < run.size(); start = end) {
         const Element* first = run[start];
         while (end < run.size() && run[end]->meshElement == first->meshElement
-            && run[end]->mesh == first->mesh)
+            && run[end]->mesh == first->mesh && isMirrored(run[end]) == isMirrored(first))
             end++;
+        ZDRRendererElementStateSetSides(state, states, isMirrored(first));
         ZDRRendererContextBindMesh(renderer, state->resourceManager, first->mesh);
         ZDRRendererContextBindMeshElement(renderer, state->resourceManager, first->meshElement);
         ZDRRendererContextSetIntUniformAtLocation(renderer, startLocation, int32_t(start));
@@ -312,7 +338,9 @@ static void drawMeshes(State* state)
 // False when the elements are to be drawn alone.
 static bool drawRun(State* state)
 {
-    groupByMaterialAndMesh(state->run);
+    ZDRRendererElementStates states = ZDRRendererElementGetStates(state->run[0]);
+    findMirrored(state->run, states);
+    group(state->run, states);
     ZDRRunProgram* program = findProgram(state);
     if (!program || !program->program)
         return false;
@@ -323,7 +351,7 @@ static bool drawRun(State* state)
     }
     if (!sendValues(state, program))
         return false;
-    drawMeshes(state);
+    drawMeshes(state, states);
     return true;
 }
 

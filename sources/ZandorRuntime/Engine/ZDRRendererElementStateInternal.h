@@ -7,6 +7,12 @@
 bool ZDRRendererElementStateBindProgram(
     ZDRRendererElementState* state, ZDRRendererElement* element, ZDRFXProgram* program);
 
+// By its place, or by the joints that bend it: on the screen, its triangles turn the other way.
+bool ZDRRendererElementIsMirrored(const ZDRRendererElement* element);
+// Has GL leave out the faces that don't show.
+void ZDRRendererElementStateSetSides(
+    ZDRRendererElementState* state, const ZDRRendererElementStates& states, bool isMirrored);
+
 // Of normals: what lies in a mirror has them turned round. -1 then.
 inline float ZDROrientationOfPlace(const ZDRMatrix4x4& model)
 {

@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProfile.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
+#include "ZandorRuntime/Math/ZDRMirror.h"
 
 #include <algorithm>
 
@@ -43,12 +44,6 @@ bool isOpaque(ZDRMaterial* material)
         return ZDREffectCommonProfileIsOpaque(common);
     auto program = HBCast<ZDRFXGLSLProfile>(profile);
     return !program || ZDRFXGLSLProfileIsOpaque(program);
-}
-
-bool showsBothSides(const ZDRMeshElement* element, const ZDRMaterial* material)
-{
-    return ZDRMeshElementGetDoubleSided(element)
-        || (material && ZDRMaterialIsDoubleSided(material));
 }
 
 class Flattener {
@@ -110,7 +105,7 @@ void Flattener::collectNode(ZDRNode* node)
     ZDRMesh* mesh = geometry && !ZDRNodeIsGizmo(node) ? ZDRGeometryGetMesh(geometry) : nullptr;
     if (!mesh || !ZDRMeshGetVertices(mesh) || !ZDRMeshGetElementsCount(mesh))
         return;
-    Instance instance{mesh, matrices.back(), ZDRMatrix4x4Dot(matrices.back()) < 0, vertexCount,
+    Instance instance{mesh, matrices.back(), ZDRMatrix4x4IsMirror(matrices.back()), vertexCount,
         ZDRVertexReader(ZDRMeshGetVertices(mesh)).count()};
     vertexCount += instance.vertexCount;
 
@@ -134,14 +129,12 @@ void Flattener::collectNode(ZDRNode* node)
 
 // Elements
 
-// The indices of several elements in one list. What is double-sided is lit by the way that its
-// triangles face, so those of mirrored nodes are turned round, to face along their normals again.
-// Of the others only the sides count that can be seen, which stay as they are.
+// The indices of several elements in one list. Triangles of mirrored nodes are turned round, to
+// face along their normals again.
 class IndexList {
 public:
-    IndexList(ZDRMeshElementType type, bool isDoubleSided)
+    explicit IndexList(ZDRMeshElementType type)
         : type(type)
-        , isDoubleSided(isDoubleSided)
     {
     }
 
@@ -153,7 +146,7 @@ public:
         size_t first = indexes.size();
         for (uint32_t vertex : ZDRMeshElementListPrimitives(reader))
             indexes.push_back(vertex + uint32_t(part.firstVertex));
-        if (type != kZDRMeshElementTriangles || !turns(part))
+        if (type != kZDRMeshElementTriangles || !part.isMirrored)
             return;
         for (size_t i = first; i < indexes.size(); i += 3)
             std::swap(indexes[i + 1], indexes[i + 2]);
@@ -165,8 +158,6 @@ public:
     }
 
 private:
-    bool turns(const Part& part) const { return isDoubleSided && part.isMirrored; }
-
     // An index without a vertex ends the strip; another one begins behind it.
     void appendStrip(const ZDRIndexReader& reader, const Part& part)
     {
@@ -185,7 +176,7 @@ private:
     void appendRun(const ZDRIndexReader& reader, int64_t begin, int64_t end, const Part& part)
     {
         auto base = uint32_t(part.firstVertex);
-        bool isOdd = (begin + turns(part)) % 2; // the place for the first triangle
+        bool isOdd = (begin + part.isMirrored) % 2; // the place for the first triangle
         if (!indexes.empty()) {
             indexes.push_back(indexes.back());
             if ((indexes.size() + 1) % 2 != isOdd)
@@ -199,7 +190,6 @@ private:
     }
 
     ZDRMeshElementType type;
-    bool isDoubleSided;
     std::vector<uint32_t> indexes;
 };
 
@@ -209,8 +199,7 @@ void Flattener::mergeParts(const std::vector<Part>& parts, bool merge)
     for (size_t first = 0, last; first < parts.size(); first = last) {
         Part result = parts[first];
         bool isDoubleSided = ZDRMeshElementGetDoubleSided(result.element);
-        IndexList indexes(
-            ZDRMeshElementGetType(result.element), showsBothSides(result.element, result.material));
+        IndexList indexes(ZDRMeshElementGetType(result.element));
         last = merge ? parts.size() : first + 1;
         for (size_t i = first; i < last; i++) {
             indexes.append(parts[i]);
@@ -374,14 +363,12 @@ HBRef<ZDRGeometry> ZDRCreateFlattenedMeshFromNodeHierarchy(ZDRNode* node)
     return ZDRCreateFlattenedGeometryFromNodeHierarchy(node);
 }
 
-void ZDRMeshTurnDoubleSidedElements(ZDRMesh* mesh, ZDRGeometry* geometry)
+void ZDRMeshTurnElements(ZDRMesh* mesh)
 {
     int64_t vertexCount = ZDRVertexReader(ZDRMeshGetVertices(mesh)).count();
     for (int64_t i = 0; i < ZDRMeshGetElementsCount(mesh); i++) {
         ZDRMeshElement* element = ZDRMeshGetElementAtIndex(mesh, i);
-        if (!showsBothSides(element, ZDRGeometryGetMaterialAtIndex(geometry, i)))
-            continue;
-        IndexList indexes(ZDRMeshElementGetType(element), true);
+        IndexList indexes(ZDRMeshElementGetType(element));
         indexes.append({element, nullptr, nullptr, true, 0, vertexCount});
         auto turned = indexes.createElement(ZDRBytesPerIndexForVertexCount(vertexCount));
         ZDREntityCopyTo(element, turned);

@@ -12,6 +12,6 @@ HBRef<ZDRGeometry> ZDRCreateFlattenedGeometryFromNodeHierarchy(
 // The same; also a geometry.
 HBRef<ZDRGeometry> ZDRCreateFlattenedMeshFromNodeHierarchy(ZDRNode* node);
 
-// For a mesh whose vertices have been mirrored: turns the triangles that show both sides, by
-// themselves or by the geometry's material, to face along their normals again.
-void ZDRMeshTurnDoubleSidedElements(ZDRMesh* mesh, ZDRGeometry* geometry);
+// For a mesh whose vertices have been mirrored: turns its triangles, to face along their normals
+// again.
+void ZDRMeshTurnElements(ZDRMesh* mesh);

@@ -398,9 +398,11 @@ void HitTest::testElement(const Local& local, ZDRMesh* mesh, int64_t elementInde
             side = -1;
     }
     ZDRIndexReader indexes(element, positions.count());
+    const ZDRSkinner* skinner = ZDRNodeGetSkinner(local.node);
+    double outwards = skinner && ZDRSkinnerMirrorsMesh(skinner, mesh) ? -1 : 1;
     const auto& [origin, direction] = local.line;
     for (auto [face, t] : findHits(indexes, positions, local.line, local.range)) {
-        ZDRVector3 normal = normalOfFace(indexes, positions, face);
+        ZDRVector3 normal = normalOfFace(indexes, positions, face) * outwards;
         if (!side || ZDRVector3Dot(normal, direction) * side < 0)
             addResult(local, origin + direction * t, normal, elementIndex, face);
     }

@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Core/ZDRMeshUtils.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Core/ZDRVertexReader.h"
+#include "ZandorRuntime/Math/ZDRMirror.h"
 #include "ZandorRuntime/Utils/ZDRFlattening.h"
 
 // Scaling
@@ -101,8 +102,8 @@ static HBRef<ZDRGeometry> createBakedCopy(ZDRNode* node)
     if (ZDRMesh* mesh = ZDRGeometryGetMesh(node->geometry)) {
         const ZDRMatrix4x4& matrix = ZDRNodeGetWorldMatrix(node);
         auto baked = ZDRMeshCopyWithTransform(mesh, matrix);
-        if (ZDRMatrix4x4Dot(matrix) < 0)
-            ZDRMeshTurnDoubleSidedElements(baked, copy);
+        if (ZDRMatrix4x4IsMirror(matrix))
+            ZDRMeshTurnElements(baked);
         ZDRGeometrySetMesh(copy, baked);
     }
     return copy;

@@ -424,7 +424,7 @@ TEST(ZDRIOFinalize, FlattensOnlyWhatLooksTheSame)
             ZDRLibraryAddEntry(library, ZDRAnimationGroupCreate().get());
         finalize(scene, {kZDRIOSceneSourceFlattenScene}, library);
         ZDRNode* now = ZDRSceneGetRootNode(scene);
-        if (kind != Plain) {
+        if (kind != Plain && kind != Mirrored) {
             EXPECT_EQ(now, root.get()) << kind;
             continue;
         }
@@ -434,10 +434,10 @@ TEST(ZDRIOFinalize, FlattensOnlyWhatLooksTheSame)
         EXPECT_FALSE(ZDRNodeGetGeometry(eye));
         ZDRVector3 place;
         ZDRNodeGetWorldPosition(eye, &place);
-        EXPECT_EQ(place.x, 8);
+        EXPECT_EQ(place.x, kind == Mirrored ? 4 : 8);
         ZDRAABB box;
         ASSERT_TRUE(ZDRNodeGetBoundingBox(now, true, &box));
-        EXPECT_NEAR(box.center.x, 7.5, 1e-6); // from 6 to 9
+        EXPECT_NEAR(box.center.x, kind == Mirrored ? 4.5 : 7.5, 1e-6); // from 3 to 6, or 6 to 9
         EXPECT_EQ(
             ZDRMeshSourceGetCount(ZDRMeshGetVertices(ZDRGeometryGetMesh(merged->geometry))), 8);
     }

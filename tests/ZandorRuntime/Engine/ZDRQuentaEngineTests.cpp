@@ -180,7 +180,10 @@ struct LitPlane {
         auto large = makePlane(material, 8);
         ZDRNodeSetGeometry(plane, ZDRNodeGetGeometry(large));
     }
-    void mirror() { ZDRTransformsSetScale(ZDRNodeGetTransform(plane), {-1, 1, 1}); }
+    void scale(const ZDRVector3& factors)
+    {
+        ZDRTransformsSetScale(ZDRNodeGetTransform(plane), factors);
+    }
 };
 
 struct LightCase {
@@ -199,11 +202,11 @@ void addDirectional(LitPlane& s, double degrees)
     s.addLight(kZDRLightTypeDirectional, grey(1), {}, {degrees, 0, 0});
 }
 
-void addMirrored(LitPlane& s)
+void addScaled(LitPlane& s, const ZDRVector3& factors)
 {
     s.setDiffuse(grey(0.5f));
     addDirectional(s, 0);
-    s.mirror();
+    s.scale(factors);
 }
 
 const LightCase kLightCases[] = {
@@ -237,17 +240,25 @@ const LightCase kLightCases[] = {
             s.addLight(kZDRLightTypeAmbient, grey(0.25f));
         },
         same(128)},
-    // A mirrored face turns its back, and its picture is drawn from there.
-    {"mirrored", addMirrored, same(255)},
-    {"mirrored, front faces culled",
+    {"flat",
         [](auto& s) {
-            addMirrored(s);
-            ZDRMaterialSetCullMode(s.material, kZDRCullModeFront);
+            addScaled(s, {2, 2, 0});
         },
         same(128)},
+    {"mirrored",
+        [](auto& s) {
+            addScaled(s, {-1, 1, 1});
+        },
+        same(128)},
+    {"mirrored, front faces culled",
+        [](auto& s) {
+            addScaled(s, {-1, 1, 1});
+            ZDRMaterialSetCullMode(s.material, kZDRCullModeFront);
+        },
+        same(255)}, // the background
     {"mirrored, double-sided",
         [](auto& s) {
-            addMirrored(s);
+            addScaled(s, {-1, 1, 1});
             ZDRMaterialSetDoubleSided(s.material, true);
         },
         same(128)},
@@ -767,7 +778,7 @@ TEST_P(DrawingScenes, SurroundTheEyeWithACube)
 
 namespace {
 
-// Planes, boxes and ready-made shapes, turned and scaled, some of them below others.
+// Planes, boxes and ready-made shapes, turned, scaled and mirrored, some of them below others.
 class Heap {
 public:
     explicit Heap(uint32_t seed)
@@ -846,8 +857,9 @@ private:
         ZDRNodeSetGeometry(node, geometry);
         moveTo(node, {real(-4, 4), real(-4, 4), real(-4, 4)});
         turn(node, {real(0, 360), real(0, 360), real(0, 360)});
-        ZDRTransformsSetScale(
-            ZDRNodeGetTransform(node), {real(0.5, 1.5), real(0.5, 1.5), real(0.5, 1.5)});
+        auto factor = [this] { return pick(2) ? real(0.5, 1.5) : real(-1.5, -0.5); };
+        double x = factor(), y = factor();
+        ZDRTransformsSetScale(ZDRNodeGetTransform(node), {x, y, factor()});
         return node;
     }
 

@@ -305,6 +305,18 @@ TEST_P(Runs, FollowTheirElements)
     }
 }
 
+TEST_P(Runs, DrawAllThatIsMirroredWithOneMoreCall)
+{
+    Row row;
+    for (size_t i = 0; i < kCount; i += 2)
+        ZDRTransformsSetScale(ZDRNodeGetTransform(row.boxes[i]), {-1, 1, 1});
+    SceneRenderer renderer(GetParam(), row.scene);
+    renderer.width = 128;
+    renderer.frame();
+    EXPECT_EQ(countRed(renderer), kCount);
+    EXPECT_EQ(drawCount(renderer), 2u);
+}
+
 TEST_P(Runs, AreCutWhereDrawingStops)
 {
     Row row;

@@ -184,8 +184,6 @@ TEST(ZDRFlattening, TurnsNormalsAndTangentsWithTheirNode)
     EXPECT_EQ(normals, (Numbers{0, 1, 0, 0, 1, 0, 0, 0, 1}));
 }
 
-// Both sides of a surface are lit by the way that its triangles face. Seen from one side alone,
-// they show the side that they show in their node.
 TEST(ZDRFlattening, TurnsTrianglesToTheNormalsOfMirroredNodes)
 {
     std::vector<float> positions, normals;
@@ -199,32 +197,29 @@ TEST(ZDRFlattening, TurnsTrianglesToTheNormalsOfMirroredNodes)
         {kZDRMeshElementTriangleStrip, {0, 1, 2, 3, 4, 5}},
     };
     for (const auto& [type, indexes] : ladders) {
-        for (bool isDoubleSided : {true, false}) {
-            auto material = makeMaterial("a"_hb);
-            ZDRMaterialSetDoubleSided(material, isDoubleSided);
-            auto mesh = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, positions),
-                                     makeSource(kZDRMeshSemanticNormal, 3, normals)},
-                {makeElement(type, indexes)});
-            auto tree = makeTree({});
-            for (double side : {-1, 1, -1, -1, 1}) {
-                auto node = makeNode("a", mesh, {}, material);
-                ZDRTransformsSetScale(ZDRNodeGetTransform(node), {side, 1, 1});
-                ZDRNodeAddChildNode(tree, node);
-            }
-            auto flat = ZDRCreateFlattenedGeometryFromNodeHierarchy(tree);
-            auto flatMesh = ZDRGeometryGetMesh(flat);
-            ZDRVertexReader places(ZDRMeshGetVertices(flatMesh));
-            int along = 0, against = 0;
-            for (auto [a, b, c] : trianglesOf(ZDRMeshGetElementAtIndex(flatMesh, 0))) {
-                ZDRVector3 normal;
-                ZDRTriangle3Normal(
-                    {{places.vector3(a), places.vector3(b), places.vector3(c)}}, &normal);
-                (normal.z > 0 ? along : against)++;
-            }
-            int each = type == kZDRMeshElementTriangles ? 2 : int(indexes.size()) - 2;
-            EXPECT_EQ(along, each * (isDoubleSided ? 5 : 2));
-            EXPECT_EQ(against, each * (isDoubleSided ? 0 : 3));
+        auto material = makeMaterial("a"_hb);
+        auto mesh = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, positions),
+                                 makeSource(kZDRMeshSemanticNormal, 3, normals)},
+            {makeElement(type, indexes)});
+        auto tree = makeTree({});
+        for (double side : {-1, 1, -1, -1, 1}) {
+            auto node = makeNode("a", mesh, {}, material);
+            ZDRTransformsSetScale(ZDRNodeGetTransform(node), {side, 1, 1});
+            ZDRNodeAddChildNode(tree, node);
         }
+        auto flat = ZDRCreateFlattenedGeometryFromNodeHierarchy(tree);
+        auto flatMesh = ZDRGeometryGetMesh(flat);
+        ZDRVertexReader places(ZDRMeshGetVertices(flatMesh));
+        int along = 0, against = 0;
+        for (auto [a, b, c] : trianglesOf(ZDRMeshGetElementAtIndex(flatMesh, 0))) {
+            ZDRVector3 normal;
+            ZDRTriangle3Normal(
+                {{places.vector3(a), places.vector3(b), places.vector3(c)}}, &normal);
+            (normal.z > 0 ? along : against)++;
+        }
+        int each = type == kZDRMeshElementTriangles ? 2 : int(indexes.size()) - 2;
+        EXPECT_EQ(along, each * 5);
+        EXPECT_EQ(against, 0);
     }
 }
 

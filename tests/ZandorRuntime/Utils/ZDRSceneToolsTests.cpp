@@ -75,25 +75,30 @@ static Pixel middleOf(const HBRef<ZDRScene>& scene)
     return renderer.at(32, 32);
 }
 
-// The light comes from where the eye is, and the side there is white.
-TEST(ZDRSceneTools, BakeMirroredSurfacesThatAreLitFromBothSides)
+// The light comes from where the eye is, and a side that is seen there is white.
+TEST(ZDRSceneTools, BakeMirroredSurfacesAsTheyAreSeen)
 {
-    for (bool byMaterial : {true, false}) {
+    enum { OneSided, DoubleSidedByMaterial, DoubleSidedByElement };
+    for (int sides : {OneSided, DoubleSidedByMaterial, DoubleSidedByElement}) {
         for (double degrees : {0, 180}) {
+            Pixel expected{255, 255, 255, 255};
+            if (sides == OneSided && degrees)
+                expected = {0, 0, 255, 255}; // the background
             auto material = makeMaterial({1, 1, 1, 1}, kZDRLightingModelLambert);
             auto square = makePlane(material), light = makeLight(kZDRLightTypeDirectional);
             ZDRMesh* mesh = ZDRGeometryGetMesh(square->geometry);
-            ZDRMaterialSetDoubleSided(material, byMaterial);
-            ZDRMeshElementSetDoubleSided(ZDRMeshGetElementAtIndex(mesh, 0), !byMaterial);
+            ZDRMaterialSetDoubleSided(material, sides == DoubleSidedByMaterial);
+            ZDRMeshElementSetDoubleSided(
+                ZDRMeshGetElementAtIndex(mesh, 0), sides == DoubleSidedByElement);
             ZDRTransformsSetEulerRotation(ZDRNodeGetTransform(square), {0, degrees * kPi / 180, 0});
             ZDRTransformsSetScale(ZDRNodeGetTransform(square), {-1, 1, 1});
             auto scene = makeScene({square, light});
-            EXPECT_EQ(middleOf(scene), (Pixel{255, 255, 255, 255})) << byMaterial << degrees;
+            EXPECT_EQ(middleOf(scene), expected) << sides << " " << degrees;
             auto geometries = ZDRSceneCopyMeshes(scene, true, true);
             auto baked = ZDRNodeCreate();
             ZDRNodeSetGeometry(baked, geometries->at<ZDRGeometry>(0));
             scene = makeScene({baked, light});
-            EXPECT_EQ(middleOf(scene), (Pixel{255, 255, 255, 255})) << byMaterial << degrees;
+            EXPECT_EQ(middleOf(scene), expected) << sides << " " << degrees;
         }
     }
 }
