@@ -73,6 +73,7 @@ TEST(VORWebGLExportOperation, HasAProgramForEachMaterialAndAllThatItNeeds)
     auto many = VORNode::nodeWithGeometry(VORBox::boxWithWidth(1, 1, 1, 0));
     many->geometry()->setMaterials(makeSixMaterials());
     many->setPosition({-0.8, 0, 0});
+    many->setScale({-1, 1, 1});
     many->setRotation({1, 1, 0, 0.8});
     auto bare = VORNode::nodeWithGeometry(VORBox::boxWithWidth(1, 1, 1, 0));
     bare->setPosition({0.8, 0, 0});
@@ -86,6 +87,7 @@ TEST(VORWebGLExportOperation, HasAProgramForEachMaterialAndAllThatItNeeds)
     eye->setCamera(VORCamera::camera());
     eye->setPosition({0, 0, 3});
     auto scene = VORScene::scene();
+    scene->rootNode()->setScale({1, -1, 1});
     for (auto& node : {many, bare, sky, lamp, eye})
         scene->rootNode()->addChildNode(node);
 
