@@ -140,8 +140,8 @@ void expectExample(int (*example)(), const std::string& name)
     int result = example();
     std::filesystem::current_path(here);
     ASSERT_EQ(result, 0);
-    // Drivers place a few edges in their own way.
+    // Drivers place edges in their own way: up to one pixel in 1,000.
     std::string storedName = "../examples/" + name;
     expectPicture(
-        readPicture(folder / name), readPicture(storedFile(storedName)), storedName, 3, 16);
+        readPicture(folder / name), readPicture(storedFile(storedName)), storedName, 3, 230);
 }

@@ -10,13 +10,21 @@
 
 #include <cstring>
 
-#define main drawMarbles
-#include "../../../examples/Marbles.cpp"
+#define main drawRings
+#include "../../../examples/Rings.cpp"
+#undef main
+#define main drawNeon
+#include "../../../examples/Neon.cpp"
 #undef main
 
-TEST(Marbles, LookAsTheirPictureSays)
+TEST(Rings, LookAsTheirPictureSays)
 {
-    expectExample(drawMarbles, "marbles.png");
+    expectExample(drawRings, "rings.png");
+}
+
+TEST(Neon, LooksAsItsPictureSays)
+{
+    expectExample(drawNeon, "neon.png");
 }
 
 // "" for refined pictures.

@@ -8,16 +8,17 @@
 #include <epoxy/gl.h>
 
 // The example as it stands.
-#define main drawStillLife
-#include "../../../examples/StillLife.cpp"
+#define main drawMountains
+#include "../../../examples/Mountains.cpp"
 #undef main
 
-TEST(StillLife, LooksAsItsPictureSays)
+TEST(Mountains, LookAsTheirPictureSays)
 {
-    expectExample(drawStillLife, "still-life.png");
+    expectExample(drawMountains, "mountains.png");
 }
 
-// The same, with balls in a row from front to back and a lamp that is seen. Only the box is sharp.
+// A box on a floor that reflects it, balls in a row from front to back, and a lamp that is seen.
+// Only the box is sharp.
 static HBRef<VORScene> makeFocusedStillLife()
 {
     auto scene = VORScene::scene();
