@@ -186,12 +186,24 @@ void bendAlike(Keys& a, Keys& b)
     }
 }
 
+// The value stands still for a moment before and after. Otherwise programs that lay handles of
+// their own would bend the ways beside it.
+void Keys::jumpTo(const Keys& other, size_t key)
+{
+    kinds.back() = Step;
+    append(part(times.size() - 1, times.size()), 0, 1);
+    times.back() += kJump;
+    append(other, key, key + 1);
+    times.back() -= kJump;
+    kinds.back() = Step;
+}
+
 void Keys::cover(Keys above, double from, double to)
 {
     bendAlike(*this, above);
     Keys whole = part(0, 0);
     size_t first = 0;
-    if (from > 0) {
+    if (from > 3 * kJump) { // before that there is no room for a jump
         first = above.cut(from);
         size_t place = cut(from);
         auto value = values.begin() + ptrdiff_t(place * width);
@@ -202,15 +214,15 @@ void Keys::cover(Keys above, double from, double to)
                 std::copy_n(in.begin() + ptrdiff_t(2 * place * width), 2 * width,
                     above.in.begin() + ptrdiff_t(2 * first * width));
         } else {
-            whole.append(*this, 0, cut(from - kJump) + 1);
-            whole.kinds.back() = Step;
+            whole.append(*this, 0, cut(from - 3 * kJump) + 1);
+            whole.jumpTo(above, first);
         }
     }
     size_t last = to < HUGE_VAL ? above.cut(to) + 1 : above.times.size();
     whole.append(above, first, last);
     if (to < HUGE_VAL) {
-        whole.kinds.back() = Step;
-        size_t place = cut(to + kJump);
+        size_t place = cut(to + 3 * kJump);
+        whole.jumpTo(*this, place);
         whole.append(*this, place, times.size());
     }
     *this = std::move(whole);

@@ -40,6 +40,7 @@ struct Keys {
     void unifyKinds();
 
 private:
+    void jumpTo(const Keys& other, size_t key);
     void layHandles(size_t key);
     void splitWay(size_t key);
 };

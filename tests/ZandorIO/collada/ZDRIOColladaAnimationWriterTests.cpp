@@ -234,8 +234,11 @@ TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
                 name == "in a group" ? HBRef<HCAnimation>(group) : animation, "moving"_hb);
             auto read = writeAndRead(moved.scene);
             ASSERT_TRUE(read);
-            // The runtime finds the place on a curve to a thousandth of the time.
-            double tolerance = name == "eased as a whole" ? 0.006 : 0.001;
+            // The runtime finds the place on a curve to a thousandth of the time, and turns about
+            // slanted axes are read at 30 moments of a second.
+            double tolerance = name == "eased as a whole" ? 0.006
+                : name == "at rest before and after"      ? 0.002
+                                                          : 0.001;
             EXPECT_LT(compare(moved.scene, read, owner, path), tolerance);
         }
     }
@@ -391,6 +394,21 @@ TEST(ZDRIOColladaAnimationWriter, EndsWithTheLastMovement)
     moved.node->addAnimation(Movement{0, 10, 0, 2}.create());
     auto text = write(moved.scene);
     EXPECT_EQ(findInText(text, "<float_array id=\"[^\"]*-input-array\"[^>]*>([^<]*)"), "0 2");
+}
+
+// Some programs lay the handles anew, each by the keys beside its own. A jump there would bend the
+// ways before and after it.
+TEST(ZDRIOColladaAnimationWriter, StandsStillBeforeAndAfterAJump)
+{
+    for (auto [beginTime, places] : {std::pair(1.0, "1 1 1 5 5 3 3 1 1"), {0.002, "5 3 3 1 1"}}) {
+        MovedNode moved;
+        setEnd(moved.scene, 4);
+        auto animation = Movement{5, 3, beginTime, 1}.create();
+        animation->timingFunction = HCMediaTimingFunctionCreate(0.42f, 0, 0.58f, 1);
+        moved.node->addAnimation(animation);
+        auto text = write(moved.scene);
+        EXPECT_EQ(findInText(text, "<float_array id=\"[^\"]*-output-array\"[^>]*>([^<]*)"), places);
+    }
 }
 
 TEST(ZDRIOColladaAnimationWriter, KeepsTheWayOfAnEasedMovement)
