@@ -278,30 +278,50 @@ Animation AnimationWriter::partOf(const Animation& whole, size_t number) const
     return part;
 }
 
+// Some programs know turns about x, y and z, but none about their opposites.
+static bool pointsBackwards(const ZDRVector3& axis)
+{
+    return axis.x + axis.y + axis.z < 0;
+}
+
+static ZDRVector3 axisOf(const double* rotation)
+{
+    ZDRVector3 axis{rotation[0], rotation[1], rotation[2]};
+    ZDRVector3Normalize(&axis);
+    return axis;
+}
+
+static ZDRVector3 pointForwards(const ZDRVector3& axis)
+{
+    return pointsBackwards(axis) ? ZDRVector3() - axis : axis; // 0 stays 0, not -0
+}
+
 // Other programs know turns about one axis only. So only the angle is driven where it stays.
 void AnimationWriter::turnAboutOneAxis(Animation& animation) const
 {
     Keys& keys = animation.keys;
-    auto axisOf = [](const double* rotation) -> ZDRVector3 {
-        ZDRVector3 axis{rotation[0], rotation[1], rotation[2]};
-        ZDRVector3Normalize(&axis);
-        return axis;
-    };
-    // That of another curve, or of the node at rest.
-    const ZDRVector4* known = context.rotationAxes.find(animation.turned);
-    const auto& rest = known ? *known : ZDRTransformsGetAxisAngleRotation(animation.turned);
-    ZDRVector3 axis = known || rest.w != 0 ? axisOf(&rest.x) : ZDRVector3();
+    ZDRVector3 own;
     bool isShared = true;
     for (size_t i = 0; i < keys.values.size(); i += 4) {
         ZDRVector3 other = axisOf(&keys.values[i]);
-        if (ZDRVector3IsZero(axis))
-            axis = other;
-        isShared &= ZDRVector3IsZero(other) || ZDRVector3Length(axis - other) < 1e-9;
+        if (ZDRVector3IsZero(own))
+            own = other;
+        isShared &= ZDRVector3IsZero(other) || ZDRVector3Length(own - other) < 1e-9;
+    }
+    ZDRVector3 axis = pointForwards(own);
+    // That of another curve, or of the node at rest.
+    const ZDRVector4* known = context.rotationAxes.find(animation.turned);
+    const auto& rest = known ? *known : ZDRTransformsGetAxisAngleRotation(animation.turned);
+    if (known || rest.w != 0) {
+        axis = pointForwards(axisOf(&rest.x));
+        isShared &= ZDRVector3IsZero(own) || ZDRVector3Length(pointForwards(own) - axis) < 1e-9;
     }
     if (!isShared || ZDRVector3IsZero(axis))
         return;
     context.rotationAxes.set(animation.turned, {axis.x, axis.y, axis.z, 0});
     keys = keys.ofNumbers(3, 1);
+    if (pointsBackwards(own))
+        keys.convert([](size_t, double angle) { return -angle; });
     animation.target += ".ANGLE";
 }
 

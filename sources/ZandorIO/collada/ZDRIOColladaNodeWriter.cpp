@@ -86,8 +86,12 @@ void NodeWriter::writeParts() const
         writeRotation(context, {1, 0, 0}, angles.x, &parts->euler.x);
     } else {
         auto rotation = ZDRTransformsGetAxisAngleRotation(transforms);
-        if (auto axis = context.rotationAxes.find(transforms))
-            rotation = {axis->x, axis->y, axis->z, rotation.w};
+        if (auto axis = context.rotationAxes.find(transforms)) {
+            bool isOpposite =
+                ZDRVector3Dot({rotation.x, rotation.y, rotation.z}, {axis->x, axis->y, axis->z})
+                < 0;
+            rotation = {axis->x, axis->y, axis->z, isOpposite ? 0 - rotation.w : rotation.w};
+        }
         writeRotation(context, {rotation.x, rotation.y, rotation.z}, rotation.w, &parts->axisAngle);
     }
     auto scale = ZDRTransformsGetScale(transforms);

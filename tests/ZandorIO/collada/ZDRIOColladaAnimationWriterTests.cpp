@@ -305,6 +305,25 @@ TEST(ZDRIOColladaAnimationWriter, TellsOtherProgramsWhatTheNumbersAre)
     }
 }
 
+// Some programs leave out turns about the opposites of x, y and z.
+TEST(ZDRIOColladaAnimationWriter, TurnsAboutAxesThatPointForwards)
+{
+    for (auto [angle, written] : {std::pair(0.0, "0 1 0 0"), {0.5, "0 1 0 -28"}}) {
+        MovedNode moved;
+        moved.node->setRotation({0, -2, 0, angle});
+        auto animation = HCKeyframeAnimationCreate("rotation"_hb);
+        animation->values = {turn(0, -2, 0, 0), turn(0, -2, 0, 3), turn(0, -2, 0, 1)};
+        animation->duration = 2;
+        animation->usesSceneTimeBase = true;
+        animation->timingFunctions = {HCMediaTimingFunctionCreate(0.42f, 0, 1, 1)};
+        moved.node->addAnimation(animation);
+        EXPECT_EQ(findInText(write(moved.scene), "<rotate[^>]*>([-\\d ]+)"), written);
+        auto read = writeAndRead(moved.scene);
+        ASSERT_TRUE(read);
+        EXPECT_LT(compare(moved.scene, read, "", nullptr), 0.001);
+    }
+}
+
 namespace {
 
 // Of the node's x from one number to another.
