@@ -19,10 +19,12 @@ int main()
     eye->light()->setType(VORLightTypeOmni);
     eye->setPosition({0, 0, 3});
 
+    auto stage = VORNode::node(); // programs with another up axis turn this alone
+    stage->addChildNode(box);
+    stage->addChildNode(eye);
     auto scene = VORScene::scene();
     scene->setEndTime(2); // of the movie, too
-    scene->rootNode()->addChildNode(box);
-    scene->rootNode()->addChildNode(eye);
+    scene->rootNode()->addChildNode(stage);
 
     auto document = HBURLCreateWithFileSystemPath("box.dae");
     auto movie = scene->exportAsMovieOperationWithDestinationURL(

@@ -93,6 +93,9 @@ struct VORScene : VORAnimatable {
     // become "_". Ready-made shapes come back as plain meshes, rim lights as ambient ones, and a
     // pivot as a node. Other programs show unlit materials white or black. A scene that was loaded
     // with VORSceneSourceCreateLightIfAbsentKey needs that option again.
+    //
+    // Blender plays turns about x, y or z, one of them for each node. It doesn't turn the movement
+    // of top-level nodes to its own up axis: what moves there should hang below a common node.
     bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options,
         const HBRef<ZDRSceneExportDelegate>& delegate, VORSceneExportProgressHandler progress = {});
 
