@@ -168,6 +168,23 @@ TEST(VORWebGLExportOperation, ShowsTheLightOfTheEngineAndTellsClonesApart)
     }
 }
 
+TEST(VORWebGLExportOperation, ShowsWhatLiesBehindClearThings)
+{
+    TemporaryFolder folder;
+    auto scene = makeTable(folder);
+    auto near = makeBall(HGColorCreate(0, 1, 0), 0), far = makeBall(HGColorCreate(0, 0, 1), -0.5);
+    for (auto& ball : {near, far})
+        ball->geometry()->firstMaterial()->setTransparency(0.5);
+    near->setPosition({0, 0, 3});
+    scene->rootNode()->insertChildNode(far, 0);
+    scene->rootNode()->insertChildNode(near, 0);
+    auto wall = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(20, 20));
+    wall->setPosition({0, 0, -3});
+    scene->rootNode()->addChildNode(wall);
+    auto picture = drawHere(folder, scene, "here.png");
+    EXPECT_LT(drawBundle(folder, scene, "balls"_hb).differenceFrom(picture), 0.005);
+}
+
 TEST(VORWebGLExportOperation, LeavesOutFloorsAndWhatLightsProject)
 {
     TemporaryFolder folder;
