@@ -7,6 +7,7 @@
 #include "ZandorKit/classes/VORSceneSourceKeys.h"
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Foundation/ZDRError.h"
 
 static HBRef<HBDictionary> withIndex(const HBRef<HBDictionary>& options, int64_t index)
 {
@@ -80,8 +81,12 @@ bool VORScene::writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& op
 bool VORScene::writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options,
     const HBRef<ZDRSceneExportDelegate>& delegate, VORSceneExportProgressHandler progress)
 {
-    if (!url)
+    if (!url) { // what was written with blanks is none
+        bool stop = false;
+        if (progress)
+            progress(0, ZDRErrorCreate(0, "there is no URL to save at"_hb, nullptr).get(), &stop);
         return false;
+    }
     VORTransaction::flush();
     auto all = options ? HBDictionaryCreateMutableCopy(options) : HBMutableDictionaryCreate();
     all->setIfAbsent(VORSceneSourceFormat, VORSceneSourceFormatCOLLADA);

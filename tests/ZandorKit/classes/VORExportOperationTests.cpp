@@ -134,3 +134,13 @@ TEST(VORExportOperation, LeavesTheOldFilesAndSaysWhy)
         EXPECT_EQ(std::distance(begin(files), end(files)), 5);
     }
 }
+
+// A path with a blank, for example, makes none.
+TEST(VORExportOperation, SaysWhyItFailsWithoutAURL)
+{
+    auto scene = VORScene::scene();
+    for (auto& operation : {scene->exportAsCOLLADAOperationWithDestinationURL(nullptr),
+             scene->exportAsWebGLOperationWithDestinationURL(nullptr, {64, 64}),
+             scene->exportAsMovieOperationWithDestinationURL(nullptr, {64, 64})})
+        EXPECT_NE(endOf(operation, RLIM_INFINITY), "");
+}
