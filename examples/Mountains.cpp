@@ -4,7 +4,7 @@
 static constexpr std::pair<const char*, int> kMountains[] = {{"Denali", 6190}, {"Vinson", 4892},
     {"Aconcagua", 6961}, {"Kilimanjaro", 5895}, {"Elbrus", 5642}, {"Everest", 8849},
     {"Puncak Jaya", 4884}}; // metres, from west to east
-static constexpr double kScale = 1 / 2900.;
+static constexpr double kCount = std::size(kMountains), kScale = 1 / 2900.;
 
 // A cone that GLSL gives ridges, flat faces, and the colours of its heights.
 static HBRef<VORNode> raise(double metres, double x)
@@ -67,13 +67,13 @@ int main()
     auto eye = VORNode::node();
     eye->setCamera(VORCamera::camera());
     eye->camera()->setYFov(16);
-    eye->setPosition({0, 9, 19});
+    eye->setPosition(VORVector3{0, 9, 19} * std::max(1., kCount / 7)); // seven fit there
     eye->setRotation({1, 0, 0, -0.39});
 
     auto scene = VORScene::scene();
     for (auto& node : {ground, sun, sky, eye})
         scene->rootNode()->addChildNode(node);
-    double x = -4.08;
+    double x = -0.67 * (kCount - 1);
     for (auto [name, metres] : kMountains) {
         for (auto& node : {raise(metres, x), write(name, 0.19, {x, 0, 1.8}),
                  write(std::to_string(metres) + " m", 0.26, {x, metres * kScale + 0.08, 0})})

@@ -3,8 +3,8 @@
 
 #include <cmath>
 
-// Letters that are white in the middle, and three lamps before them that colour the wall.
-static HBRef<VORNode> write(const HBRef<HBString>& word, const HBRef<HGColor>& color, double x)
+// White letters with a coloured edge, and three lamps that colour the wall. x moves past them.
+static HBRef<VORNode> write(const HBRef<HBString>& word, const HBRef<HGColor>& color, double* x)
 {
     auto text = VORText::textWithString(word, 0.08);
     text->setFont(HTFontCreate("DejaVu Sans"_hb, 1));
@@ -13,10 +13,10 @@ static HBRef<VORNode> write(const HBRef<HBString>& word, const HBRef<HGColor>& c
     text->firstMaterial()->setLightingModelName(VORLightingModelConstant);
     text->firstMaterial()->diffuse()->setContents(color);
     text->setShaderModifiers(HBDictionaryCreate({{VORShaderModifierEntryPointSurface, R"(
-        float middle = smoothstep(.6, 1., dot(_surface.normal, _surface.view));
-        _surface.diffuse.rgb = mix(_surface.diffuse.rgb, vec3(1.), .85 * middle);)"_hb}}));
-    auto sign = VORNode::nodeWithGeometry(text);
-    sign->setPosition({x, 0.7, 0.2});
+        _surface.diffuse.rgb += .8 * smoothstep(.6, 1., dot(_surface.normal, _surface.view));)"_hb}}));
+    auto node = VORNode::nodeWithGeometry(text);
+    node->setPosition({*x + 0.2, 0, 0});
+    *x += text->textSize().width + 0.4;
     for (int i = 1; i < 6; i += 2) {
         auto lamp = VORNode::node();
         lamp->setLight(VORLight::light());
@@ -24,9 +24,9 @@ static HBRef<VORNode> write(const HBRef<HBString>& word, const HBRef<HGColor>& c
         lamp->light()->setColor(color);
         lamp->light()->setAttenuationEnd(3); // as far as it shines
         lamp->setPosition({text->textSize().width * i / 6, 0.35, 0.3});
-        sign->addChildNode(lamp);
+        node->addChildNode(lamp);
     }
-    return sign;
+    return node;
 }
 
 // A normal map: red and green say how far the water leans to either side.
@@ -59,23 +59,24 @@ int main()
     auto water = VORFloor::floor();
     water->firstMaterial()->diffuse()->setContents(HGColorCreate(0.15, 0.15, 0.18, 1));
     water->firstMaterial()->normal()->setContents(makeRipples());
-    water->firstMaterial()->normal()->setWrapS(VORWrapModeRepeat);
-    water->firstMaterial()->normal()->setWrapT(VORWrapModeRepeat);
     water->setReflectivity(0.9);
-    water->setReflectionFalloffEnd(0); // as strong everywhere
     water->setReflectionJittering(0.025);
     auto ground = VORNode::nodeWithGeometry(water);
     ground->setScale({0.01, 0.01, 0.01}); // a picture on a floor is 100 wide
 
+    double width = 0;
+    auto sign = VORNode::node();
+    sign->addChildNode(write("Hello"_hb, HGColorCreate(1, 0.1, 0.4, 1), &width));
+    sign->addChildNode(write("world"_hb, HGColorCreate(0.1, 0.5, 1, 1), &width));
+    sign->setPosition({-width / 2, 0.7, 0.2});
     auto eye = VORNode::node();
     eye->setCamera(VORCamera::camera());
     eye->camera()->setYFov(40);
-    eye->setPosition({0, 1, 6});
+    eye->setPosition({0, 1, std::max(6., width)}); // sees the whole sign
     eye->setRotation({1, 0, 0, -0.14});
 
     auto scene = VORScene::scene();
-    for (auto& node : {wall, ground, eye, write("Hello"_hb, HGColorCreate(1, 0.1, 0.4, 1), -2.8),
-             write("world"_hb, HGColorCreate(0.1, 0.5, 1, 1), 0.1)})
+    for (auto& node : {wall, ground, sign, eye})
         scene->rootNode()->addChildNode(node);
 
     auto glow = HBDictionaryCreate({{"fs-blur"_hb, kHBTrue}}); // of what is nearly white

@@ -34,7 +34,6 @@ int main()
     auto floor = VORFloor::floor();
     floor->firstMaterial()->diffuse()->setContents(HGColorCreate(0.11, 0.15, 0.24, 1));
     floor->setReflectivity(0.5);
-    floor->setReflectionFalloffStart(0);
     floor->setReflectionFalloffEnd(1.2);
 
     auto lamp = VORNode::node();
