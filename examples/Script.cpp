@@ -1,16 +1,21 @@
 // Runs a script that makes a scene, and saves what it looks like a second later.
 #include "ZandorKit/Scripts.h"
 
-int main(int, char** arguments)
+int main(int argumentCount, char** arguments)
 {
+    const char* path = argumentCount > 1 ? arguments[1] : "examples/Flower.js";
+    HBRef<HBError> error;
+    auto text = HBFileRead(path, &error);
+    if (!text) {
+        HBPrint("%s: %@\n", path, HBErrorCopyLocalizedDescription(error));
+        return 1;
+    }
+
     auto context = VORJSBGlobalContext::context();
     VORInitializeJavascriptContext(context);
 
-    auto text = HBFileRead(arguments[1]);
-    if (!text)
-        return 1;
     auto source = HBStringCreateWithBytes(text->bytes(), text->length(), HBEncoding::UTF8);
-    auto result = context->evaluateScript(source, HBStringCreate(arguments[1]));
+    auto result = context->evaluateScript(source, HBStringCreate(path));
     auto scene = result ? result->objectValueOfClass<VORScene>() : nullptr;
     if (!scene)
         return 1; // the error has been printed, with its line
