@@ -84,7 +84,8 @@ static HBRef<VORScene> load(const char* path)
     return scene;
 }
 
-// Moves the eye to where it sees the whole turn, from a little above and as close as it can be.
+// Moves the eye to where it sees the whole turn, as close as it can be. It looks down, or the lamp
+// beside it would leave the ground dark.
 static void frame(const HBRef<VORRenderer>& renderer, const HBRef<VORNode>& turning)
 {
     VORVector3 low{1e30, 1e30, 1e30}, high = -low, a, b;
@@ -103,7 +104,7 @@ static void frame(const HBRef<VORRenderer>& renderer, const HBRef<VORNode>& turn
     turning->setPosition(middle);
 
     // What turns around its middle stays within a cylinder.
-    constexpr double kPi = std::numbers::pi, kTilt = 0.15, kAngle = 25;
+    constexpr double kPi = std::numbers::pi, kTilt = 0.35, kAngle = 25;
     const double top = std::tan(kAngle * kPi / 360), side = top * kSize.x / kSize.y;
     const VORVector3 back{0, std::sin(kTilt), std::cos(kTilt)}, up{0, back.z, -back.y};
     double radius = std::hypot(half.x, half.z), distance = 0;
