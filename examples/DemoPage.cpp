@@ -158,6 +158,16 @@ static void writePage(const std::string& path, const std::string& thing, const c
         HBPrint("%s can't be written\n", path);
 }
 
+static void turnForEver(const HBRef<VORNode>& node)
+{
+    auto turn = HCKeyframeAnimationCreate("rotation"_hb);
+    turn->values = {VORBoxValue(VORVector4{0, 1, 0, 0}),
+        VORBoxValue(VORVector4{0, 1, 0, 2 * std::numbers::pi})};
+    turn->duration = kPictureCount * kSeconds;
+    turn->repeatCount = HUGE_VALF;
+    node->addAnimation(turn);
+}
+
 static void showWindow(const HBRef<VORScene>& scene, const HBRef<VORNode>& eye)
 {
     auto view = VORView::viewWithFrame({0, 0, 1280, 720});
@@ -217,6 +227,8 @@ int main(int argumentCount, char** arguments)
     HBPrint("%s\n", address);
     if (!gtk_init_check())
         return 0;
+    if (!path)
+        turnForEver(turning);
     g_app_info_launch_default_for_uri(address.c_str(), nullptr, nullptr);
     showWindow(scene, eye);
 }
