@@ -12,7 +12,7 @@ int main(int argumentCount, char** arguments)
     HBRef<HBError> error;
     auto scene = source->sceneWithOptions(options, &error);
     if (!scene) {
-        HBPrint("%@\n", error);
+        HBPrint("%@: %@\n", file, HBErrorCopyLocalizedDescription(error));
         return 1;
     }
     VORVector3 low, high;

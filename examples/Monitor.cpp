@@ -10,7 +10,7 @@ int main(int argumentCount, char** arguments)
     HBRef<HBError> error;
     auto scene = VORScene::sceneWithURL(file, nullptr, &error);
     if (!scene) {
-        HBPrint("%@\n", error);
+        HBPrint("%@: %@\n", file, HBErrorCopyLocalizedDescription(error));
         return 1;
     }
     auto view = VORView::view();
