@@ -145,7 +145,7 @@ static std::string escape(const std::string& text)
     return escaped;
 }
 
-static void writePage(const std::string& path, const std::string& thing, const char* program)
+static bool writePage(const std::string& path, const std::string& thing, const char* program)
 {
     auto page = read(kTemplate), listing = read(program);
     auto lines = std::to_string(std::ranges::count(listing, '\n'));
@@ -154,8 +154,7 @@ static void writePage(const std::string& path, const std::string& thing, const c
         {"SENTENCE", escape(thing) + " in " + lines + " lines of C++"}};
     for (auto& [word, text] : parts)
         page.replace(page.find(word), word.size(), text);
-    if (!HBFileWrite(path, HBDataCreate(page.data(), int64_t(page.size()))))
-        HBPrint("%s can't be written\n", path);
+    return HBFileWrite(path, HBDataCreate(page.data(), int64_t(page.size())));
 }
 
 static void turnForEver(const HBRef<VORNode>& node)
@@ -194,7 +193,11 @@ int main(int argumentCount, char** arguments)
     }
     std::string folder = arguments[1], page = folder + "/index.html";
     const char* path = argumentCount > 2 ? arguments[2] : nullptr;
-    std::filesystem::create_directories(folder);
+    HBRef<HBError> error;
+    if (!HBFileMakeFolders(folder, &error)) {
+        HBPrint("%s: %@\n", folder, HBErrorCopyLocalizedDescription(error));
+        return 1;
+    }
     auto scene = path ? load(path) : makePlanet();
     if (!scene)
         return 1;
@@ -219,10 +222,13 @@ int main(int argumentCount, char** arguments)
             files[files.size() - 5].wait();
     }
 
-    if (path)
-        writePage(page, std::filesystem::path(path).filename(), "examples/Window.cpp");
-    else
-        writePage(page, "A planet", "examples/Planet.cpp");
+    bool isWritten = path
+        ? writePage(page, std::filesystem::path(path).filename(), "examples/Window.cpp")
+        : writePage(page, "A planet", "examples/Planet.cpp");
+    if (!isWritten) {
+        HBPrint("%s can't be written\n", page);
+        return 1;
+    }
     std::string address(HBURLCreateWithFileSystemPath(page)->text()->text());
     HBPrint("%s\n", address);
     if (!gtk_init_check())
