@@ -131,8 +131,9 @@ void VORCameraControlEventHandler::beginPan(const HGPoint& location)
 void VORCameraControlEventHandler::panTo(const HGPoint& location)
 {
     auto view = this->view();
+    auto camera = state<Reserved>().read(&Reserved::freeCamera); // also while the view changes
     ZDRSegment3 segment;
-    if (!view || !getSegment(view, location, &segment))
+    if (!view || !camera || !getSegment(view, location, &segment))
         return;
     ZDRRay3 ray;
     ZDRRay3MakeWithSegment(&ray, segment);
@@ -141,7 +142,6 @@ void VORCameraControlEventHandler::panTo(const HGPoint& location)
         return VORKitLogWarn("Warning: no ZDRIntersectionRay3Plane");
     VORTransactionScope scope;
     VORTransaction::setDisableActions(true);
-    auto camera = view->pointOfView();
     HCTransform3D transform = camera->presentationNode()->transform();
     ZDRMatrix4x4Translate(&transform, grabbed - below);
     camera->setTransform(transform);

@@ -43,6 +43,31 @@ TEST(VORViewThreads, TurnTheSceneWhileAThreadMovesItsCamera)
     owner.join();
 }
 
+// The scene's own camera stays where it is, also when the view looks through it again.
+TEST(VORViewThreads, ChooseTheCameraDuringAPan)
+{
+    auto view = VORView::viewWithFrame({0, 0, 200, 200});
+    view->setScene(makeHalf());
+    view->setAllowsCameraControl(true);
+    VORTransaction::flush();
+    auto eye = view->pointOfView();
+    ASSERT_TRUE(eye);
+    std::atomic<bool> isOver = false;
+    std::thread owner([&] {
+        for (int i = 0; !isOver; i++)
+            view->setPointOfView(i % 2 ? eye : nullptr);
+    });
+    auto handler = view->eventHandler();
+    for (int i = 0; i < 3000; i++) {
+        handler->mouseDown({.location = {10, 10}, .modifiers = kVOREventAlt});
+        for (double x = 11; x < 20; x++)
+            handler->mouseDragged({.location = {x, 10}});
+    }
+    isOver = true;
+    owner.join();
+    EXPECT_EQ(eye->position(), VORVector3(0, 0, 5));
+}
+
 // Two views of one scene in two windows, while other threads change what they show. Each round has
 // a new seed.
 TEST(VORViewThreads, CanChangeWhatIsShownMeanwhile)
