@@ -1,9 +1,11 @@
 #include "ZandorKit/classes/VORSceneInternal.h"
 
+#include "Host/Base/HBLock.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 
 #include <memory>
+#include <utility>
 
 HBString* const VORSceneStartTimeAttributeKey = "kSceneStartTimeAttributeKey"_hb;
 HBString* const VORSceneEndTimeAttributeKey = "kSceneEndTimeAttributeKey"_hb;
@@ -87,16 +89,23 @@ static HBRef<VORNode> rootOf(const ZDRScene* scene)
     return VORNode::nodeWithNodeRef(ZDRSceneGetRootNode(scene));
 }
 
+// Views ask for it while a thread of the application has the scene.
+static constinit HBMutex rootMutex{"roots of scenes"};
+
 HBRef<VORNode> VORScene::rootNode() const
 {
     if (isPresentationInstance()) {
         auto root = locked(this, rootOf);
         return root ? root->presentationNode() : nullptr;
     }
-    auto& root = state<VORSceneReserved>().rootNode;
-    if (!root)
-        root = locked(this, rootOf);
-    return root;
+    auto& known = state<VORSceneReserved>().rootNode;
+    if (std::lock_guard lock(rootMutex); known)
+        return known;
+    auto root = locked(this, rootOf);
+    std::lock_guard lock(rootMutex);
+    if (!known)
+        known = root;
+    return known;
 }
 
 void VORScene::setRootNode(const HBRef<VORNode>& node)
@@ -107,7 +116,11 @@ void VORScene::setRootNode(const HBRef<VORNode>& node)
     if (root == rootNode())
         return;
     root->becomeRootOf(this);
-    state<VORSceneReserved>().rootNode = root;
+    {
+        auto previous = root; // goes after the lock
+        std::lock_guard lock(rootMutex);
+        std::swap(state<VORSceneReserved>().rootNode, previous);
+    }
     post<VORScene>(kSetRootNode, root->nodeRef().get());
     VORTransaction::flush(); // at once, but after older changes of its tree
     didChangeValueForKey("rootNode"_hb);

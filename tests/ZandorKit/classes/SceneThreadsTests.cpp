@@ -199,6 +199,21 @@ TEST(SceneThreads, FindTheCamerasOfNewNodes)
     EXPECT_EQ(foundCount, 2 * kCount);
 }
 
+// Views ask for it when the user drags.
+TEST(SceneThreads, ReplaceTheRootOfASceneThatIsShown)
+{
+    auto scene = VORScene::scene();
+    std::atomic<bool> isOver = false;
+    std::thread owner([&] {
+        for (int i = 0; i < 20000; i++)
+            scene->setRootNode(nullptr);
+        isOver = true;
+    });
+    while (!isOver)
+        EXPECT_EQ(scene->rootNode()->countOfChildNodes(), 0);
+    owner.join();
+}
+
 // One thread loads, another one clears up, and the main one draws.
 TEST(SceneThreads, EditTheChildrenOfOneNode)
 {
