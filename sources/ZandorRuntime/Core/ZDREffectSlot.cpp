@@ -27,7 +27,7 @@ static void didChange(ZDREffectSlot* slot, uint16_t outdated = 0)
 // A light needs another program with a picture than without one.
 static bool isProjected(const ZDREffectSlot* slot)
 {
-    return slot->property == kZDREffectSlotGobo && ZDREffectSlotHasContent(slot);
+    return slot->property == kZDREffectSlotGobo && ZDREffectSlotHasPicture(slot);
 }
 
 static void tellLight(const ZDREffectSlot* slot, bool wasProjected)
@@ -287,6 +287,11 @@ ZDREffectCommonProfile* ZDREffectSlotGetCommonProfile(const ZDREffectSlot* slot)
 bool ZDREffectSlotHasContent(const ZDREffectSlot* slot)
 {
     return slot->texture || slot->imageProxy || (slot->image && ZDRImageIsValid(slot->image));
+}
+
+bool ZDREffectSlotHasPicture(const ZDREffectSlot* slot)
+{
+    return slot->texture || slot->imageProxy || slot->image;
 }
 
 uint32_t ZDREffectSlotGetHashCode(const ZDREffectSlot* slot)

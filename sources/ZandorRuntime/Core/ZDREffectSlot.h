@@ -85,6 +85,8 @@ ZDREffectCommonProfile* ZDREffectSlotGetCommonProfile(const ZDREffectSlot* slot)
 
 // An image that can be read, an image proxy or a texture.
 bool ZDREffectSlotHasContent(const ZDREffectSlot* slot);
+// The same, without a look at whether the image can be read.
+bool ZDREffectSlotHasPicture(const ZDREffectSlot* slot);
 
 // What selects a variant of a shader:
 //   | intensity is not 1: bit 13 | opaque, white, black colour: bits 3, 2, 1 | has content: bit 0 |

@@ -432,7 +432,7 @@ uint32_t ZDRLightGetProgramHashCode(const ZDRLight* light)
             << kZDRHashedLightSpotShift;
     if (ZDRColor4IsBlack(light->color, true))
         code |= kZDRHashedLightIsBlack;
-    if (light->gobo && ZDREffectSlotHasContent(light->gobo))
+    if (light->gobo && ZDREffectSlotHasPicture(light->gobo))
         code |= kZDRHashedLightHasGobo
             | ZDREffectSlotGetHashCode(light->gobo) << kZDRHashedLightGoboShift;
     return code;

@@ -313,13 +313,22 @@ TEST_P(VORMaterials, AreLitThroughTheGoboOfTheMoment)
             projected},
         {"a file that isn't there", [&] { gobo->setContents("/nowhere.png"_hb); }, plain},
         {"half a file", [&] { gobo->setContents(HBDataCreate(file->bytes(), 40)); }, plain},
+        {"a cube",
+            [&] {
+                gobo->setContents(
+                    HBArrayCreateWithVector(std::vector<HBRef<HBObject>>(6, fourColors())));
+            },
+            plain},
     };
+    LogLines log;
     for (auto& [name, change, expected] : steps) {
         change();
         draw();
         expectPicture(renderer->picture, expected, name, 0);
         expectPicture(drawAnew(), expected, std::string(name) + ", drawn anew", 0);
     }
+    EXPECT_EQ(log.take(), // each renderer says it
+        std::vector<std::string>(2, "Vorlane: error, can't read the picture file:///nowhere.png"));
 }
 
 TEST_P(VORMaterials, GiveValuesToUniforms)

@@ -307,7 +307,7 @@ static ZDRImage* whitePixel()
     return image;
 }
 
-// A picture that turns out to have no pixels leaves the light as it is.
+// What can't be read, or is a cube, leaves the light as it is.
 static void setGobo(const Uniforms& uniforms, int64_t first, const ZDRLight* light,
     const ZDRMatrix4x4& inverseLightMatrix, int32_t index, ZDRResourceManager* manager)
 {
@@ -317,7 +317,7 @@ static void setGobo(const Uniforms& uniforms, int64_t first, const ZDRLight* lig
     int32_t unit = kFirstGoboUnit + index;
     ZDRTextureSampler* sampler = samplerOf(gobo);
     HBRef<ZDRTexture> texture = textureOf(uniforms.context, manager, gobo);
-    if (!texture) {
+    if (!texture || texture->targetMode != GL_TEXTURE_2D) {
         sampler = ZDRTextureSamplerNearest();
         texture =
             ZDRResourceManagerMakeImageResident(manager, whitePixel(), sampler, uniforms.context);
