@@ -136,7 +136,7 @@ void showOnScreen(Setting& setting)
     layer->setScene(setting.scene);
     Setting room(Mirrored::Nothing, 0);
     room.group->removeFromParentNode();
-    room.addFloor();
+    room.addFloor(0.5);
     auto screen = VORPlane::planeWithWidth(3, 2);
     screen->firstMaterial()->setLightingModelName(VORLightingModelConstant);
     screen->firstMaterial()->diffuse()->setContents(layer);
