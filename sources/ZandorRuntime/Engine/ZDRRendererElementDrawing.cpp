@@ -372,13 +372,22 @@ template <class Set> static void update(int32_t& known, int32_t value, Set&& set
     set(value);
 }
 
+static bool isMirroredByJoints(const ZDRRendererElement* element)
+{
+    return element->node->flags & kZDRNodeHasSkinner
+        && ZDRSkinnerMirrorsMesh(ZDRNodeGetSkinner(element->node), element->mesh);
+}
+
 bool ZDRRendererElementIsMirrored(const ZDRRendererElement* element)
 {
-    ZDRNode* node = element->node;
-    bool isMirrored = ZDRMatrix4x4IsMirror(ZDRNodeGetWorldMatrix(node));
-    if (node->flags & kZDRNodeHasSkinner)
-        isMirrored ^= ZDRSkinnerMirrorsMesh(ZDRNodeGetSkinner(node), element->mesh);
-    return isMirrored;
+    return ZDRMatrix4x4IsMirror(ZDRNodeGetWorldMatrix(element->node))
+        != isMirroredByJoints(element);
+}
+
+float ZDRRendererElementGetOrientation(const ZDRRendererElement* element)
+{
+    bool isPreserved = ZDRMatrix4x4Determinant3x3(ZDRNodeGetWorldMatrix(element->node)) > 0;
+    return isPreserved != isMirroredByJoints(element) ? 1 : -1;
 }
 
 void ZDRRendererElementStateSetSides(
@@ -453,7 +462,7 @@ void Drawing::sendMatrices()
     send(kZDRUniformModelView, modelView);
     sendInverse(kZDRUniformInverseModelView, modelView);
     if (at(kZDRUniformOrientationPreserved) != -1)
-        send(kZDRUniformOrientationPreserved, ZDROrientationOfPlace(model));
+        send(kZDRUniformOrientationPreserved, ZDRRendererElementGetOrientation(element));
     sendBoundingBox();
 }
 

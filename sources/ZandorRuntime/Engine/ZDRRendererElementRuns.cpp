@@ -268,7 +268,7 @@ static float* writeValues(State* state, const Element* element, uint32_t values,
         to = write(to, product, 3);
     }
     if (values & 1 << kZDRRunOrientation)
-        to = write(to, {ZDROrientationOfPlace(model), 0, 0, 0});
+        to = write(to, {ZDRRendererElementGetOrientation(element), 0, 0, 0});
     for (uint32_t colors = values >> kZDRRunFirstColor; colors; colors &= colors - 1)
         to = write(to, colorOf(state, element, std::countr_zero(colors)));
     return to;

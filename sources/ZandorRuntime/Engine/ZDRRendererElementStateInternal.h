@@ -13,11 +13,8 @@ bool ZDRRendererElementIsMirrored(const ZDRRendererElement* element);
 void ZDRRendererElementStateSetSides(
     ZDRRendererElementState* state, const ZDRRendererElementStates& states, bool isMirrored);
 
-// Of normals: what lies in a mirror has them turned round. -1 then.
-inline float ZDROrientationOfPlace(const ZDRMatrix4x4& model)
-{
-    return ZDRMatrix4x4Determinant3x3(model) > 0 ? 1.0f : -1.0f;
-}
+// Of normals: a mirror image, and what is flat, has them turned round. -1 then.
+float ZDRRendererElementGetOrientation(const ZDRRendererElement* element);
 
 void ZDRRendererElementAddTangentsIfNeeded(
     ZDRRendererElement* element, const ZDRRendererElementProgramHashCode* hashCode);

@@ -247,12 +247,14 @@ static Character makeBentTube()
 
 TEST_P(MirrorImages, OfCharactersStandWhereTheirJointsAre)
 {
-    for (bool isBentByTheProcessor : {false, true}) {
+    for (auto [isBentByTheProcessor, isDoubleSided] :
+        {std::pair(false, false), {false, true}, {true, false}, {true, true}}) {
         Setting setting(Mirrored::Nothing, GetParam());
         setting.group->removeFromParentNode();
         Character tube = makeBentTube();
         ZDRSkinnerSetForcesSoftwareRendering(tube.skinner, isBentByTheProcessor);
         auto body = VORNode::nodeWithNodeRef(tube.node);
+        body->geometry()->firstMaterial()->setDoubleSided(isDoubleSided);
         setting.scene->rootNode()->addChildNode(body);
         setting.scene->rootNode()->addChildNode(VORNode::nodeWithNodeRef(tube.skeleton));
         auto renderer = makeRenderer();
