@@ -21,8 +21,8 @@ struct VORText : VORExtrudedGeometry {
 
     HBRef<HBObject> string() const;
     void setString(const HBRef<HBObject>& string);
-    HBRef<HTFont> font() const; // of attributed text, that of its first character
-    void setFont(const HBRef<HTFont>& font);
+    HBRef<HTFont> font() const;              // of attributed text, that of its first character
+    void setFont(const HBRef<HTFont>& font); // letters smaller than 0.01 stand unevenly
 
     // How far lines in place of a curve may stray from it, in the text's units: 0.6 at first. Small
     // letters are only round with setFlatness(size * 0.005).
