@@ -15,7 +15,6 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 #include "ZandorRuntime/Model/ZDRModelTarget.h"

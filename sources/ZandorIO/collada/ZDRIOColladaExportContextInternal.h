@@ -75,7 +75,8 @@ struct ZDRIOColladaExportContext {
     void writeNodeAttribute(const char* element, const std::string& identifier); // url="#..."
     void writeMatrix(const ZDRMatrix4x4& matrix);
     void writeColor(const char* element, const ZDRColor4& color, int componentCount);
-    // An element with a number, and its scoped identifier when something animates it.
+    // An element with a number, and its scoped identifier when something animates it. Animations
+    // are found by the address: give the member itself, not what a getter returns.
     template <class Number> void writeValue(const char* element, const Number& number)
     {
         ZDRIOCollada::Element value(text, element);

@@ -6,7 +6,6 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Foundation/ZDRUtils.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 

@@ -3,6 +3,7 @@
 #include "Host/Base/HBNumber.h"
 #include "ZandorRuntime/Core/ZDRCameraInternal.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
+#include "ZandorRuntime/Model/ZDRModelPath.h"
 
 #include <cstring>
 
@@ -18,14 +19,9 @@ static void setValue(HBObject* object, void* address, const void* bytes, int64_t
     }
     std::memcpy(address, bytes, size_t(length));
     ZDRProjectionInfos& infos = camera->projectionInfos;
-    auto isWithin = [address](const auto& member) {
-        auto at =
-            static_cast<const std::byte*>(address) - reinterpret_cast<const std::byte*>(&member);
-        return at >= 0 && size_t(at) < sizeof member;
-    };
-    if (isWithin(infos.matrix))
+    if (ZDRMemberHolds(infos.matrix, address))
         infos.flags |= kZDRProjectionCustomMatrix;
-    else if (isWithin(infos))
+    else if (ZDRMemberHolds(infos, address))
         infos.flags &= uint8_t(~kZDRProjectionCustomMatrix);
 }
 

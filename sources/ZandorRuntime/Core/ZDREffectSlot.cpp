@@ -266,6 +266,20 @@ void ZDREffectSlotSetIntensity(ZDREffectSlot* slot, float intensity)
         didChange(slot);
 }
 
+ZDRColor4 ZDREffectSlotGetColorWithIntensity(const ZDREffectSlot* slot)
+{
+    ZDRColor4 c = slot->color;
+    float i = slot->intensity;
+    switch (slot->property) {
+    case kZDREffectPropertyFilter:
+        return {c.r * i + (1 - i), c.g * i + (1 - i), c.b * i + (1 - i), c.a};
+    case kZDREffectPropertyTransparent:
+        return {c.r * i, c.g * i, c.b * i, c.a * i};
+    default:
+        return {c.r * i, c.g * i, c.b * i, c.a};
+    }
+}
+
 int64_t ZDREffectSlotGetUVSet(const ZDREffectSlot* slot)
 {
     return slot->uvSet;

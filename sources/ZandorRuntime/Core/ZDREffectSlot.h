@@ -78,6 +78,8 @@ ZDRTransforms* ZDREffectSlotGetImageTransform(const ZDREffectSlot* slot);
 void ZDREffectSlotSetImageTransform(ZDREffectSlot* slot, ZDRTransforms* transforms);
 float ZDREffectSlotGetIntensity(const ZDREffectSlot* slot);
 void ZDREffectSlotSetIntensity(ZDREffectSlot* slot, float intensity);
+// What is seen of the colour where there is no texture.
+ZDRColor4 ZDREffectSlotGetColorWithIntensity(const ZDREffectSlot* slot);
 int64_t ZDREffectSlotGetUVSet(const ZDREffectSlot* slot);
 void ZDREffectSlotSetUVSet(ZDREffectSlot* slot, int64_t uvSet);
 

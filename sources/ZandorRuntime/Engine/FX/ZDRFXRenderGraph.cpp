@@ -100,19 +100,13 @@ void ZDRFXRenderGraphClear(ZDRFXRenderGraph* graph)
     graph->consumers->removeAll();
 }
 
-static HBRef<ZDRFXRenderPassSlot> makeSlot(ZDRFXRenderPass* pass, HBString* name)
-{
-    auto slot = ZDRFXRenderPassSlotCreate();
-    slot->pass = pass;
-    slot->slotName = name;
-    return slot;
-}
-
 void ZDRFXRenderGraphAddConnexion(ZDRFXRenderGraph*, ZDRFXRenderPass* consumer, HBString* inputSlot,
     ZDRFXRenderPass* producer, HBString* outputSlot)
 {
-    ZDRFXRenderPassAddInputConnexion(consumer, inputSlot, makeSlot(producer, outputSlot).get());
-    ZDRFXRenderPassAddOutputConnexion(producer, outputSlot, makeSlot(consumer, inputSlot).get());
+    ZDRFXRenderPassAddInputConnexion(
+        consumer, inputSlot, ZDRFXRenderPassSlotCreate(producer, outputSlot).get());
+    ZDRFXRenderPassAddOutputConnexion(
+        producer, outputSlot, ZDRFXRenderPassSlotCreate(consumer, inputSlot).get());
 }
 
 // Stops at what it has found already: passes that feed several others would be walked again and

@@ -190,25 +190,17 @@ ZDRFXRenderPass* ZDRFXRenderPassGetParent(const ZDRFXRenderPass* pass)
     return pass->parent;
 }
 
-static HBRef<ZDRFXRenderPassSlot> makeSlot(ZDRFXRenderPass* pass, HBString* name)
-{
-    auto slot = ZDRFXRenderPassSlotCreate();
-    slot->pass = pass;
-    slot->slotName = name;
-    return slot;
-}
-
 void ZDRFXRenderPassPublishInput(
     ZDRFXRenderPass* subPass, HBString* input, ZDRFXRenderPass* outer, HBString* outerInput)
 {
-    append(outer->publishedInputs, outerInput, makeSlot(subPass, input).get());
+    append(outer->publishedInputs, outerInput, ZDRFXRenderPassSlotCreate(subPass, input).get());
 }
 
 void ZDRFXRenderPassPublishOutput(
     ZDRFXRenderPass* subPass, HBString* output, ZDRFXRenderPass* outer, HBString* outerOutput)
 {
-    set(outer->publishedOutputs, outerOutput, makeSlot(subPass, output).get());
-    set(subPass->outputPublications, output, makeSlot(outer, outerOutput).get());
+    set(outer->publishedOutputs, outerOutput, ZDRFXRenderPassSlotCreate(subPass, output).get());
+    set(subPass->outputPublications, output, ZDRFXRenderPassSlotCreate(outer, outerOutput).get());
 }
 
 // Settings

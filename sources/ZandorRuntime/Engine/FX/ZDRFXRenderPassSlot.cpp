@@ -13,9 +13,12 @@ uint32_t ZDRFXRenderPassSlotGetTypeID()
     return ZDRTypeRegister(kZDRFXRenderPassSlotContextClass);
 }
 
-HBRef<ZDRFXRenderPassSlot> ZDRFXRenderPassSlotCreate()
+HBRef<ZDRFXRenderPassSlot> ZDRFXRenderPassSlotCreate(ZDRFXRenderPass* pass, HBString* name)
 {
-    return HBCreate<ZDRFXRenderPassSlot>();
+    auto slot = HBCreate<ZDRFXRenderPassSlot>();
+    slot->pass = pass;
+    slot->slotName = name;
+    return slot;
 }
 
 ZDRFXRenderPass* ZDRFXRenderPassSlotGetPass(const ZDRFXRenderPassSlot* slot)

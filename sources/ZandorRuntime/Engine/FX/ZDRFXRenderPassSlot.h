@@ -15,7 +15,8 @@ struct ZDRFXRenderPassSlot : HBObject {
 };
 
 uint32_t ZDRFXRenderPassSlotGetTypeID();
-HBRef<ZDRFXRenderPassSlot> ZDRFXRenderPassSlotCreate();
+HBRef<ZDRFXRenderPassSlot> ZDRFXRenderPassSlotCreate(
+    ZDRFXRenderPass* pass = nullptr, HBString* name = nullptr);
 ZDRFXRenderPass* ZDRFXRenderPassSlotGetPass(const ZDRFXRenderPassSlot* slot);
 void ZDRFXRenderPassSlotSetPass(ZDRFXRenderPassSlot* slot, ZDRFXRenderPass* pass);
 HBString* ZDRFXRenderPassSlotGetSlotName(const ZDRFXRenderPassSlot* slot);

@@ -385,9 +385,6 @@ void ZDRRendererContextUploadMeshElementToBufferObject(
     ZDRRendererContext* context, ZDRMeshElement* element, ZDRBufferObject* buffer);
 void ZDRRendererContextDeleteBufferObject(ZDRRendererContext* context, ZDRBufferObject* buffer);
 
-// The colour of a slot without a texture as programs get it.
-ZDRColor4 ZDREffectSlotGetColorWithIntensity(const ZDREffectSlot* slot);
-
 // What the bound program needs of a surface and of the lights. The table keeps the textures that
 // are bound until the profile is unbound; the opacity is that of the node.
 void ZDRRendererContextBindProfile(ZDRRendererContext* context, ZDRResourceManager* manager,

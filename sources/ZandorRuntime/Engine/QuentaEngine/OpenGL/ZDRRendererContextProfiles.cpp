@@ -96,20 +96,6 @@ static HBRef<ZDRTexture> textureOf(
 
 // Surfaces
 
-ZDRColor4 ZDREffectSlotGetColorWithIntensity(const ZDREffectSlot* slot)
-{
-    ZDRColor4 c = slot->color;
-    float i = slot->intensity;
-    switch (slot->property) {
-    case kZDREffectPropertyFilter:
-        return {c.r * i + (1 - i), c.g * i + (1 - i), c.b * i + (1 - i), c.a};
-    case kZDREffectPropertyTransparent:
-        return {c.r * i, c.g * i, c.b * i, c.a * i};
-    default:
-        return {c.r * i, c.g * i, c.b * i, c.a};
-    }
-}
-
 // What the program doesn't ask for isn't even read: with many materials, memory is the limit. The
 // texture of transparency also decides how to blend.
 static bool needsProperty(const Uniforms& uniforms, int32_t property)
