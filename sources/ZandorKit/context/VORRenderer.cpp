@@ -81,11 +81,8 @@ VORRenderer::~VORRenderer()
     HBNotificationRemoveObserver(this, nullptr, nullptr);
     own.preloadRenderer = nullptr;
     auto context = own.engineContext();
-    for (ZDRFramebuffer* framebuffer :
-        {own.offscreenFramebuffer.get(), own.multisampledFramebuffer.get()}) {
-        if (framebuffer)
-            ZDRRendererContextDeleteFramebuffer(context->rendererContext, framebuffer);
-    }
+    for (auto framebuffer : {&own.offscreenFramebuffer, &own.multisampledFramebuffer})
+        ZDRRendererContextDropFramebuffer(context->rendererContext, *framebuffer);
     ZDREngineAdaptorCleanup(own.engine);
     ZDREngineContextSetUserInfo(context, nullptr);
 }

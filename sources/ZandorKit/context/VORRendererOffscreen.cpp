@@ -43,11 +43,7 @@ static HBRef<HGLContext> createContext(int32_t samples)
 static HBRef<ZDRFramebuffer> createFramebuffer(
     ZDRRendererContext* context, const ZDRVector2& size, uint32_t samples)
 {
-    auto framebuffer = ZDRFramebufferCreate();
-    ZDRFramebufferSetSize(framebuffer, size.x, size.y);
-    ZDRFramebufferSetSamples(framebuffer, samples);
-    ZDRFramebufferAddRenderTarget(framebuffer, kZDRFramebufferColorSlot0Key,
-        ZDRRenderTargetCreate(kZDRRenderBufferTypeColor, 0, samples == 0).get());
+    auto framebuffer = ZDRFramebufferCreateWithSize(size, 0, samples);
     ZDRFramebufferAddRenderTarget(framebuffer, kZDRFramebufferDepthSlot0Key,
         ZDRRenderTargetCreate(kZDRRenderBufferTypeDepth, 0, false).get());
     if (ZDRRendererContextSetupFramebuffer(context, framebuffer))

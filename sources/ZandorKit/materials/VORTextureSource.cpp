@@ -17,9 +17,7 @@ constinit HBClass kVORTextureSourceClass{.name = "VORTextureSource"};
 
 void VORTextureSource::cleanup(ZDRRendererContext* renderer)
 {
-    if (framebuffer)
-        ZDRRendererContextDeleteFramebuffer(renderer, framebuffer);
-    framebuffer = nullptr;
+    ZDRRendererContextDropFramebuffer(renderer, framebuffer);
 }
 
 bool VORTextureSource::prepareFramebuffer(ZDRRendererContext* renderer, const ZDRVector2& wanted)
@@ -30,10 +28,8 @@ bool VORTextureSource::prepareFramebuffer(ZDRRendererContext* renderer, const ZD
         return true;
     cleanup(renderer);
     size = wanted;
-    framebuffer = ZDRFramebufferCreate();
-    ZDRFramebufferSetSize(framebuffer, std::ceil(size.x), std::ceil(size.y));
-    ZDRFramebufferAddRenderTarget(framebuffer, kZDRFramebufferColorSlot0Key,
-        ZDRRenderTargetCreate(kZDRRenderBufferTypeColor, kZDRBaseTypeChar, true).get());
+    framebuffer =
+        ZDRFramebufferCreateWithSize({std::ceil(size.x), std::ceil(size.y)}, kZDRBaseTypeChar);
     if (!ZDRRendererContextSetupFramebuffer(renderer, framebuffer))
         cleanup(renderer);
     return framebuffer != nullptr;
@@ -108,7 +104,6 @@ HBRef<ZDRTexture> DelegateSource::texture(
         return presentTexture();
 
     ZDRRendererContextBindFramebuffer(renderer, framebuffer);
-    glViewport(0, 0, GLsizei(std::ceil(size.x)), GLsizei(std::ceil(size.y)));
     contents->drawInContext(renderer->glContext, time);
     ZDRRendererContextUnbindFramebuffer(renderer);
     updateMipmaps(sampler);

@@ -144,25 +144,9 @@ void ZDRFXRenderPassMakeFramebuffers(ZDRFXRenderPass* pass, ZDREngineContext* co
 
 void ZDRFXRenderPassDeleteFramebuffers(ZDRFXRenderPass* pass, ZDREngineContext* context)
 {
-    for (auto* framebuffer : {&pass->framebuffer, &pass->multisampleFramebuffer}) {
-        if (*framebuffer)
-            ZDRRendererContextDeleteFramebuffer(
-                ZDREngineContextGetRendererContext(context), *framebuffer);
-        *framebuffer = nullptr;
-    }
-}
-
-// GL keeps the colour that frames are cleared with: the next pass, or frame, may use it.
-static void clear(bool usesSceneClearColor)
-{
-    GLfloat color[4];
-    if (!usesSceneClearColor) {
-        glGetFloatv(GL_COLOR_CLEAR_VALUE, color);
-        glClearColor(0, 0, 0, 0);
-    }
-    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-    if (!usesSceneClearColor)
-        glClearColor(color[0], color[1], color[2], color[3]);
+    for (auto* framebuffer : {&pass->framebuffer, &pass->multisampleFramebuffer})
+        ZDRRendererContextDropFramebuffer(
+            ZDREngineContextGetRendererContext(context), *framebuffer);
 }
 
 static bool drawsSamples(const ZDRFXRenderPass* pass)
@@ -179,15 +163,15 @@ void ZDRFXRenderPassBindFramebuffer(ZDRFXRenderPass* pass, ZDREngineContext* con
         return;
     ZDRRendererContext* rendererContext = ZDREngineContextGetRendererContext(context);
     ZDRRendererContextBindFramebuffer(rendererContext, bound);
-    ZDRVector4 viewport;
-    ZDRFramebufferGetSize(pass->framebuffer, &viewport.z, &viewport.w);
-    if (!viewport.z || !viewport.w)
+    if (!bound->width || !bound->height)
         ZDRLogErr("ZDRFXRenderPassWillExecute: invalid framebuffer");
-    ZDRRendererContextSetViewport(rendererContext, viewport);
     if (!ZDRFramebufferGetDirty(bound))
         return;
     ZDRRendererContextSetEnableWriteToDepth(rendererContext, true);
-    clear(pass->usesSceneClearColor);
+    if (pass->usesSceneClearColor)
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    else
+        ZDRRendererContextClearFramebuffer(rendererContext);
     ZDRFramebufferSetDirty(bound, false);
 }
 

@@ -23,6 +23,17 @@ HBRef<ZDRFramebuffer> ZDRFramebufferCreate()
     return ZDRFramebufferCreateWithBufferCount(1);
 }
 
+HBRef<ZDRFramebuffer> ZDRFramebufferCreateWithSize(
+    const ZDRVector2& size, int16_t storageType, uint32_t samples)
+{
+    auto framebuffer = ZDRFramebufferCreate();
+    ZDRFramebufferSetSize(framebuffer, size.x, size.y);
+    ZDRFramebufferSetSamples(framebuffer, samples);
+    ZDRFramebufferAddRenderTarget(framebuffer, kZDRFramebufferColorSlot0Key,
+        ZDRRenderTargetCreate(kZDRRenderBufferTypeColor, storageType, samples < 2).get());
+    return framebuffer;
+}
+
 HBRef<ZDRFramebuffer> ZDRFramebufferCreateWithBufferCount(uint32_t count)
 {
     auto framebuffer = HBCreate<ZDRFramebuffer>();

@@ -3,6 +3,7 @@
 #include "Host/Base/HBDictionary.h"
 #include "ZandorRuntime/Engine/FX/ZDRRenderTarget.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
+#include "ZandorRuntime/Math/ZDRVector2.h"
 
 extern HBClass kZDRFramebufferContextClass;
 
@@ -40,6 +41,9 @@ struct ZDRFramebuffer : HBObject {
 
 HBRef<ZDRFramebuffer> ZDRFramebufferCreate();
 HBRef<ZDRFramebuffer> ZDRFramebufferCreateWithBufferCount(uint32_t count);
+// For colours, in a texture unless there are several samples.
+HBRef<ZDRFramebuffer> ZDRFramebufferCreateWithSize(
+    const ZDRVector2& size, int16_t storageType = 0, uint32_t samples = 0);
 
 void ZDRFramebufferAddRenderTarget(
     ZDRFramebuffer* framebuffer, HBString* slot, ZDRRenderTarget* target);

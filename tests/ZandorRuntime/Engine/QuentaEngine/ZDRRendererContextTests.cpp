@@ -332,3 +332,20 @@ TEST_P(RendererContext, ResolvesSamplesBetweenNestedFramebuffers)
     ZDRFramebufferCleanup(many);
     ZDRFramebufferCleanup(one);
 }
+
+TEST_P(RendererContext, DrawsIntoWholeFramebuffersAndReturnsToTheViewport)
+{
+    ZDRRendererContextSetViewport(context, {20, 30, 64, 64});
+    auto outer = ZDRFramebufferCreateWithSize({8, 4}), inner = ZDRFramebufferCreateWithSize({2, 2});
+    ZDRRendererContextSetupFramebuffer(context, outer);
+    ZDRRendererContextSetupFramebuffer(context, inner);
+    ZDRRendererContextBindFramebuffer(context, outer);
+    ZDRRendererContextBindFramebuffer(context, inner);
+    EXPECT_EQ(ZDRRendererContextGetViewport(context), (ZDRVector4{0, 0, 2, 2}));
+    ZDRRendererContextUnbindFramebuffer(context);
+    EXPECT_EQ(ZDRRendererContextGetViewport(context), (ZDRVector4{0, 0, 8, 4}));
+    ZDRRendererContextUnbindFramebuffer(context);
+    EXPECT_EQ(ZDRRendererContextGetViewport(context), (ZDRVector4{20, 30, 64, 64}));
+    ZDRRendererContextDropFramebuffer(context, outer);
+    ZDRRendererContextDropFramebuffer(context, inner);
+}

@@ -54,15 +54,10 @@ void ZDRFXImageFiltersDeleteTargets(ZDRFXImageFilters* filters, ZDREngineContext
 static HBRef<ZDRFramebuffer> makeFramebuffer(
     ZDREngineContext* context, const ZDRVector2& size, bool hasDepth, uint32_t sampleCount)
 {
-    auto framebuffer = ZDRFramebufferCreate();
-    bool isTexture = sampleCount < 2;
-    ZDRFramebufferSetSize(framebuffer, size.x, size.y);
-    ZDRFramebufferSetSamples(framebuffer, sampleCount);
-    ZDRFramebufferAddRenderTarget(framebuffer, kZDRFramebufferColorSlot0Key,
-        ZDRRenderTargetCreate(kZDRRenderBufferTypeColor, 0, isTexture).get());
+    auto framebuffer = ZDRFramebufferCreateWithSize(size, 0, sampleCount);
     if (hasDepth)
         ZDRFramebufferAddRenderTarget(framebuffer, kZDRFramebufferDepthSlot0Key,
-            ZDRRenderTargetCreate(kZDRRenderBufferTypeDepth, 0, isTexture).get());
+            ZDRRenderTargetCreate(kZDRRenderBufferTypeDepth, 0, sampleCount < 2).get());
     ZDRRendererContextSetupFramebuffer(ZDREngineContextGetRendererContext(context), framebuffer);
     return framebuffer;
 }
@@ -89,10 +84,8 @@ ZDRFramebuffer* ZDRFXImageFiltersBindTarget(
     ZDRRendererContext* renderer = ZDREngineContextGetRendererContext(context);
     ZDRFramebuffer* target = takeTarget(context, size, hasDepth, sampleCount);
     ZDRRendererContextBindFramebuffer(renderer, target);
-    ZDRRendererContextSetViewport(renderer, {0, 0, size.x, size.y});
     ZDRRendererContextSetEnableWriteToDepth(renderer, true);
-    glClearColor(0, 0, 0, 0);
-    glClear(hasDepth ? GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT : GL_COLOR_BUFFER_BIT);
+    ZDRRendererContextClearFramebuffer(renderer);
     return target;
 }
 
@@ -256,18 +249,11 @@ static bool executeFilter(ZDRFXRenderPass* pass, ZDREngineContext* context, doub
     }
     HFFilter* filter = static_cast<FilterPass*>(pass)->filter;
     filter->setValue(pass->radius, "radius"_hb);
-    ZDRRendererContext* renderer = ZDREngineContextGetRendererContext(context);
-    ZDRVector4 viewport = ZDRRendererContextGetViewport(renderer);
-    GLfloat clearColor[4];
-    glGetFloatv(GL_COLOR_CLEAR_VALUE, clearColor);
-
     ZDRFramebuffer* source = ZDRFXImageFiltersBindTarget(context, {input->width, input->height});
     copyTexture(context, input);
     ZDRFXImageFiltersUnbindTarget(context);
     ZDRFramebuffer* result = ZDRFXImageFiltersApply(
         context, HBArrayCreate({filter}).get(), source, {0, 0, input->width, input->height});
-    ZDRRendererContextSetViewport(renderer, viewport);
-    glClearColor(clearColor[0], clearColor[1], clearColor[2], clearColor[3]);
     copyTexture(context, ZDRFramebufferGetTextureWithSlot(result, kZDRFramebufferColorSlot0Key));
     for (ZDRFramebuffer* target : {source, result})
         ZDRFXImageFiltersFreeTarget(context, target);

@@ -316,16 +316,12 @@ void ZDRFXRenderPassDrawFilteredNode(
 
     auto pass = passOf(tree, node);
     ZDRFXRenderPassSetInput(pass, kZDRFXRenderPassPointOfView, tree->pointOfView);
-    GLfloat clearColor[4];
-    glGetFloatv(GL_COLOR_CLEAR_VALUE, clearColor);
     ZDRRendererElementStateReset(state, context);
     ZDRFramebuffer* picture = drawTree(context, pass, node, view.size);
     ZDRRendererContextSetEnableBlendMode(renderer, false);
     // Its depths are needed in the end, so the filters must not reuse it.
     ZDRFramebuffer* filtered =
         ZDRFXImageFiltersApply(context, filters, picture, source, view.scale);
-    ZDRRendererContextSetViewport(renderer, viewport);
-    glClearColor(clearColor[0], clearColor[1], clearColor[2], clearColor[3]);
     showPicture(context, filtered, picture, area, middleDepthOf(view, node));
     publish(pass, kZDRFramebufferColorSlot0Key, filtered);
     publish(pass, kZDRFramebufferDepthSlot0Key, picture);

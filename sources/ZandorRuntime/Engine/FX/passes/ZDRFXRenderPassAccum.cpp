@@ -26,49 +26,31 @@ static void setup(ZDRFXRenderPass* pass, ZDREngineContext* context)
     accum->multiply = makeStep(context, "MultTexture2D_float"_hb);
 }
 
-static void deleteFramebuffer(HBRef<ZDRFramebuffer>& framebuffer, ZDREngineContext* context)
-{
-    if (framebuffer)
-        ZDRRendererContextDeleteFramebuffer(
-            ZDREngineContextGetRendererContext(context), framebuffer);
-    framebuffer = nullptr;
-}
-
 void ZDRFXJitteringCleanupFBOCache(ZDRFXRenderPass* pass, ZDREngineContext* context)
 {
     auto accum = static_cast<ZDRFXRenderPassAccum*>(pass);
-    deleteFramebuffer(accum->parkedFramebuffer, context);
-    deleteFramebuffer(accum->parkedMultisampleFramebuffer, context);
+    ZDRRendererContext* renderer = ZDREngineContextGetRendererContext(context);
+    ZDRRendererContextDropFramebuffer(renderer, accum->parkedFramebuffer);
+    ZDRRendererContextDropFramebuffer(renderer, accum->parkedMultisampleFramebuffer);
 }
 
 static void cleanup(ZDRFXRenderPass* pass, ZDREngineContext* context)
 {
-    deleteFramebuffer(static_cast<ZDRFXRenderPassAccum*>(pass)->sum, context);
+    ZDRRendererContextDropFramebuffer(
+        ZDREngineContextGetRendererContext(context), static_cast<ZDRFXRenderPassAccum*>(pass)->sum);
     ZDRFXJitteringCleanupFBOCache(pass, context);
-}
-
-static HBRef<ZDRFramebuffer> makeBuffer(ZDREngineContext* context, const ZDRVector2& size)
-{
-    ZDRRendererContext* rendererContext = ZDREngineContextGetRendererContext(context);
-    auto framebuffer = ZDRFramebufferCreate();
-    ZDRFramebufferSetSize(framebuffer, size.x, size.y);
-    ZDRFramebufferAddRenderTarget(framebuffer, kZDRFramebufferColorSlot0Key,
-        ZDRRenderTargetCreate(kZDRRenderBufferTypeColor, kZDRBaseTypeFloat, true).get());
-    ZDRRendererContextSetupFramebuffer(rendererContext, framebuffer);
-    ZDRRendererContextBindFramebuffer(rendererContext, framebuffer);
-    GLfloat color[4];
-    glGetFloatv(GL_COLOR_CLEAR_VALUE, color);
-    glClearColor(0, 0, 0, 0);
-    glClear(GL_COLOR_BUFFER_BIT);
-    glClearColor(color[0], color[1], color[2], color[3]);
-    ZDRRendererContextUnbindFramebuffer(rendererContext);
-    return framebuffer;
 }
 
 static void reshape(ZDRFXRenderPass* pass, ZDREngineContext* context, const ZDRVector2& size)
 {
     cleanup(pass, context);
-    static_cast<ZDRFXRenderPassAccum*>(pass)->sum = makeBuffer(context, size);
+    ZDRRendererContext* renderer = ZDREngineContextGetRendererContext(context);
+    auto sum = ZDRFramebufferCreateWithSize(size, kZDRBaseTypeFloat);
+    ZDRRendererContextSetupFramebuffer(renderer, sum);
+    ZDRRendererContextBindFramebuffer(renderer, sum);
+    ZDRRendererContextClearFramebuffer(renderer);
+    ZDRRendererContextUnbindFramebuffer(renderer);
+    static_cast<ZDRFXRenderPassAccum*>(pass)->sum = sum;
 }
 
 static ZDRTexture* sumOf(const ZDRFXRenderPassAccum* pass)
@@ -113,9 +95,7 @@ static bool execute(ZDRFXRenderPass* pass, ZDREngineContext* context, double tim
         return false;
     }
     ZDRRendererContext* rendererContext = ZDREngineContextGetRendererContext(context);
-    ZDRVector4 viewport = ZDRRendererContextGetViewport(rendererContext);
     ZDRRendererContextBindFramebuffer(rendererContext, accum->sum);
-    ZDRRendererContextSetViewport(rendererContext, {0, 0, accum->sum->width, accum->sum->height});
     GLboolean blends = glIsEnabled(GL_BLEND);
     GLint factors[4];
     const GLenum names[] = {
@@ -129,7 +109,6 @@ static bool execute(ZDRFXRenderPass* pass, ZDREngineContext* context, double tim
         GLenum(factors[0]), GLenum(factors[1]), GLenum(factors[2]), GLenum(factors[3]));
     (blends ? glEnable : glDisable)(GL_BLEND);
     ZDRRendererContextUnbindFramebuffer(rendererContext);
-    ZDRRendererContextSetViewport(rendererContext, viewport);
     return HBIsTrue(ZDRFXRenderPassGetInput(pass, kZDRFXJitteringSkipUpdateOutput))
         || drawMean(accum, context, frameCount, time);
 }

@@ -33,32 +33,22 @@ static void setup(ZDRFXRenderPass* pass, ZDREngineContext* context)
 static void cleanup(ZDRFXRenderPass* pass, ZDREngineContext* context)
 {
     auto blur = static_cast<ScreenMotionBlur*>(pass);
-    for (auto framebuffer : {&blur->history, &blur->next}) {
-        if (*framebuffer)
-            ZDRRendererContextDeleteFramebuffer(
-                ZDREngineContextGetRendererContext(context), *framebuffer);
-        *framebuffer = nullptr;
-    }
+    for (auto framebuffer : {&blur->history, &blur->next})
+        ZDRRendererContextDropFramebuffer(
+            ZDREngineContextGetRendererContext(context), *framebuffer);
     blur->hasHistory = false;
     blur->isFirstFrame = true;
-}
-
-static HBRef<ZDRFramebuffer> makeHistory(ZDREngineContext* context, const ZDRVector2& size)
-{
-    auto framebuffer = ZDRFramebufferCreate();
-    ZDRFramebufferSetSize(framebuffer, size.x, size.y);
-    ZDRFramebufferAddRenderTarget(framebuffer, kZDRFramebufferColorSlot0Key,
-        ZDRRenderTargetCreate(kZDRRenderBufferTypeColor, 0, true).get());
-    ZDRRendererContextSetupFramebuffer(ZDREngineContextGetRendererContext(context), framebuffer);
-    return framebuffer;
 }
 
 static void reshape(ZDRFXRenderPass* pass, ZDREngineContext* context, const ZDRVector2& size)
 {
     cleanup(pass, context);
     auto blur = static_cast<ScreenMotionBlur*>(pass);
-    blur->history = makeHistory(context, size);
-    blur->next = makeHistory(context, size);
+    for (auto framebuffer : {&blur->history, &blur->next}) {
+        *framebuffer = ZDRFramebufferCreateWithSize(size);
+        ZDRRendererContextSetupFramebuffer(
+            ZDREngineContextGetRendererContext(context), *framebuffer);
+    }
 }
 
 static ZDRTexture* textureOf(ZDRFramebuffer* framebuffer)
@@ -76,12 +66,9 @@ static bool execute(ZDRFXRenderPass* pass, ZDREngineContext* context, double tim
         HBObject* before = blur->hasHistory ? textureOf(blur->history) : shown;
         ZDRFXRenderPassSetInput(blur->blend, kZDRFramebufferColorSlot0Key, shown);
         ZDRFXRenderPassSetInput(blur->blend, kZDRFramebufferColorSlot1Key, before);
-        ZDRVector4 viewport = ZDRRendererContextGetViewport(renderer);
         ZDRRendererContextBindFramebuffer(renderer, blur->next);
-        ZDRRendererContextSetViewport(renderer, {0, 0, blur->next->width, blur->next->height});
         ZDRFXRenderPassExecute(blur->blend, context, time);
         ZDRRendererContextUnbindFramebuffer(renderer);
-        ZDRRendererContextSetViewport(renderer, viewport);
         std::swap(blur->history, blur->next);
         shown = textureOf(blur->history);
         // Antialiasing that mixes two frames has only one of them at first.

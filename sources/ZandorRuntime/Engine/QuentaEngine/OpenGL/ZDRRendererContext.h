@@ -70,9 +70,10 @@ struct ZDRRendererContext : HBObject {
     HBRef<ZDRTransformsStack> transformStacks[3];
     ZDRPlane frustumPlanes[6]; // right, left, bottom, top, far, near
 
-    HBRef<ZDRStack> framebufferStack; // made by the first bind
-    uint32_t windowFramebuffer = 0;   // bound when the stack was empty
-    bool windowIsScissored = false;   // the application cuts that one only
+    HBRef<ZDRStack> framebufferStack;  // made by the first bind
+    uint32_t windowFramebuffer = 0;    // bound when the stack was empty
+    bool windowIsScissored = false;    // the application cuts that one only
+    std::vector<ZDRVector4> viewports; // of what was bound before each of the stack
 
     bool restrictsMaterialProperties = false;
     bool packsTextures = true;
@@ -407,9 +408,16 @@ void ZDRRendererContextSetLight(ZDRRendererContext* context, ZDRLight* light,
 // it; it is to be deleted all the same.
 bool ZDRRendererContextSetupFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* framebuffer);
 void ZDRRendererContextDeleteFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* framebuffer);
-// They nest over the one that was bound before the first.
+// And lets go of it. There may be none.
+void ZDRRendererContextDropFramebuffer(
+    ZDRRendererContext* context, HBRef<ZDRFramebuffer>& framebuffer);
+// They nest over the one that was bound before the first. The viewport is all of the framebuffer,
+// and after it what it was before.
 void ZDRRendererContextBindFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* framebuffer);
 void ZDRRendererContextUnbindFramebuffer(ZDRRendererContext* context);
+// Makes all colours 0, and depths 1 if it has them. GL keeps the colour that the scene is cleared
+// with.
+void ZDRRendererContextClearFramebuffer(ZDRRendererContext* context);
 // Copies colour and depth, samples merged. The rectangle is (x0, y0, x1, y1), by default the whole
 // destination. Leaves the two framebuffers bound for reading and drawing.
 void ZDRRendererContextResolveFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* destination,

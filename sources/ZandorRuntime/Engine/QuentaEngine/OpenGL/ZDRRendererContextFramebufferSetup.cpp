@@ -261,3 +261,11 @@ void ZDRRendererContextDeleteFramebuffer(ZDRRendererContext* context, ZDRFramebu
             [names] { glDeleteFramebuffers(GLsizei(names.size()), names.data()); });
     ZDRFramebufferCleanup(framebuffer);
 }
+
+void ZDRRendererContextDropFramebuffer(
+    ZDRRendererContext* context, HBRef<ZDRFramebuffer>& framebuffer)
+{
+    if (framebuffer)
+        ZDRRendererContextDeleteFramebuffer(context, framebuffer);
+    framebuffer = nullptr;
+}

@@ -29,7 +29,9 @@ void ZDRRendererContextBindFramebuffer(ZDRRendererContext* context, ZDRFramebuff
     }
     ZDRStackPush(context->framebufferStack);
     ZDRStackSetValue(context->framebufferStack, framebuffer);
+    context->viewports.push_back(ZDRRendererContextGetViewport(context));
     bindName(context, ZDRFramebufferGetFBO(framebuffer));
+    ZDRRendererContextSetViewport(context, {0, 0, framebuffer->width, framebuffer->height});
 }
 
 void ZDRRendererContextUnbindFramebuffer(ZDRRendererContext* context)
@@ -43,6 +45,19 @@ void ZDRRendererContextUnbindFramebuffer(ZDRRendererContext* context)
     bindName(context, top ? ZDRFramebufferGetFBO(top) : context->windowFramebuffer);
     if (!top && std::exchange(context->windowIsScissored, false))
         glEnable(GL_SCISSOR_TEST);
+    if (!context->viewports.empty()) {
+        ZDRRendererContextSetViewport(context, context->viewports.back());
+        context->viewports.pop_back();
+    }
+}
+
+void ZDRRendererContextClearFramebuffer(ZDRRendererContext*)
+{
+    GLfloat color[4];
+    glGetFloatv(GL_COLOR_CLEAR_VALUE, color);
+    glClearColor(0, 0, 0, 0);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glClearColor(color[0], color[1], color[2], color[3]);
 }
 
 void ZDRRendererContextResolveFramebuffer(ZDRRendererContext* context, ZDRFramebuffer* destination,
