@@ -5,7 +5,7 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRFXUniforms.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
@@ -120,11 +120,9 @@ static void drawPicture(ZDREngineContext* context, ZDREffectSlot* slot, ZDRMesh*
         ZDRRendererContextSetEnable(renderer, capabilities[i], false);
     }
     ZDRRendererContextBindProgramObject(renderer, object);
-    ZDRRendererContextSetIntUniformAtLocation(
-        renderer, ZDRFXGLSLProgramObjectGetUniformLocation(object, kTexture), 0);
-    ZDRFXGLSLProgramObjectSetUniformValueAtIndex(object, kTexture, 0);
-    ZDRRendererContextSetMatrix4x4UniformAtLocation(
-        renderer, ZDRFXGLSLProgramObjectGetUniformLocation(object, kMatrix), &matrix, 1);
+    ZDRFXUniforms uniforms{renderer, object};
+    uniforms.setUnit(kTexture, 0);
+    uniforms.set(kMatrix, matrix);
     drawMesh(context, mesh);
     for (int i = 0; i < 2; i++)
         ZDRRendererContextSetEnable(renderer, capabilities[i], wasEnabled[i]);

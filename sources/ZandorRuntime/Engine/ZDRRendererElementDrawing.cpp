@@ -9,7 +9,7 @@
 #include "ZandorRuntime/Core/ZDRMeshNormals.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRFXUniforms.h"
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
@@ -56,19 +56,13 @@ private:
     void fireDelegate(bool binds);
     void bindModifiers(bool binds);
 
-    int32_t at(ZDRUniform index) const
+    ZDRFXUniforms uniforms() const { return {renderer, state->programObject}; }
+    int32_t at(ZDRUniform index) const { return uniforms().at(index); }
+    template <class T> void send(ZDRUniform index, const T& value) const
     {
-        return ZDRFXGLSLProgramObjectGetUniformLocation(state->programObject, index);
-    }
-    void send(ZDRUniform index, const ZDRMatrix4x4& matrix) const
-    {
-        ZDRRendererContextSetMatrix4x4UniformAtLocation(renderer, at(index), &matrix, 1);
+        uniforms().set(index, value);
     }
     void sendInverse(ZDRUniform index, const ZDRMatrix4x4& matrix) const;
-    void send(ZDRUniform index, float value) const
-    {
-        ZDRRendererContextSetFloatUniformAtLocation(renderer, at(index), &value, 1);
-    }
     bool hasModifiers() const
     {
         return hashCode && (hashCode->shaderModifiers[0] || hashCode->shaderModifiers[1]);
@@ -216,8 +210,7 @@ void Drawing::sendLights()
         ZDRRendererContextSetLight(
             renderer, light, matrix, isSpot ? &inverse : nullptr, i, state->resourceManager);
     }
-    ZDRRendererContextSetVector4UniformAtLocation(
-        renderer, at(kZDRUniformAmbientLight), &ambient, 1);
+    send(kZDRUniformAmbientLight, ambient);
 }
 
 // Environment maps stand upright in a world whose y axis points up.
@@ -257,7 +250,7 @@ void Drawing::sendFrame()
     ZDRMatrix4x4Invert(state->view, &inverseView);
     ZDRVector3 eye;
     ZDRMatrix4x4GetTranslation(inverseView, &eye);
-    ZDRRendererContextSetVector3UniformAtLocation(renderer, at(kZDRUniformCameraPosition), &eye, 1);
+    send(kZDRUniformCameraPosition, eye);
     send(kZDRUniformInverseView, inverseView);
     ZDRMatrix4x4Mult(inverseView, worldToCubeWorld(context->scene), &viewToCubeWorld);
     send(kZDRUniformViewToCubeWorld, viewToCubeWorld);
@@ -485,11 +478,7 @@ bool Drawing::bindLightmap()
         return false;
     int32_t unit = state->textures.usedCount++;
     state->textures.entries[unit] = {kZDREffectPropertyFilter, texture, unit, sampler};
-    ZDRFXGLSLProgramObject* object = state->programObject;
-    if (ZDRFXGLSLProgramObjectGetUniformValueAtIndex(object, kZDRUniformLightmap) != unit) {
-        ZDRRendererContextSetIntUniformAtLocation(renderer, at(kZDRUniformLightmap), unit);
-        ZDRFXGLSLProgramObjectSetUniformValueAtIndex(object, kZDRUniformLightmap, unit);
-    }
+    uniforms().setUnit(kZDRUniformLightmap, unit);
     ZDRRendererContextBindTexture(renderer, texture, sampler, nullptr, unit);
     return true;
 }

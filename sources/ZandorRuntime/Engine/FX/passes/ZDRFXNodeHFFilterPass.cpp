@@ -8,14 +8,13 @@
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXImageFilters.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassStep.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRFXUniforms.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
 #include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
 #include "ZandorRuntime/Engine/ZDRRendererElement.h"
 #include "ZandorRuntime/Engine/ZDRRendererElementState.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
-#include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 
 #include <algorithm>
 #include <epoxy/gl.h>
@@ -213,18 +212,13 @@ struct Composite : ZDRFXRenderPass {
 
 // Unlike other steps this one stands in the scene.
 static void setCompositeUniforms(
-    ZDRFXRenderPass* pass, ZDREngineContext* context, ZDRFXGLSLProgramObject* program)
+    ZDRFXRenderPass* pass, ZDREngineContext*, const ZDRFXUniforms& uniforms)
 {
     auto composite = static_cast<const Composite*>(pass);
-    ZDRRendererContext* renderer = ZDREngineContextGetRendererContext(context);
-    ZDRRendererContextSetEnable(renderer, kZDRCapabilityDepthTest, true);
-    ZDRRendererContextSetMatrix4x4UniformAtLocation(renderer,
-        ZDRFXGLSLProgramObjectGetUniformLocation(program, kMatrix), &composite->matrix, 1);
-    ZDRRendererContextSetFloatUniformAtLocation(renderer,
-        ZDRFXGLSLProgramObjectGetUniformLocation(program, kMiddleDepth), &composite->middleDepth,
-        1);
-    ZDRRendererContextSetFloatUniformAtLocation(renderer,
-        ZDRFXGLSLProgramObjectGetUniformLocation(program, kLeastAlpha), &composite->leastAlpha, 1);
+    ZDRRendererContextSetEnable(uniforms.renderer, kZDRCapabilityDepthTest, true);
+    uniforms.set(kMatrix, composite->matrix);
+    uniforms.set(kMiddleDepth, composite->middleDepth);
+    uniforms.set(kLeastAlpha, composite->leastAlpha);
 }
 
 static Composite* compositeOf(ZDREngineContext* context)

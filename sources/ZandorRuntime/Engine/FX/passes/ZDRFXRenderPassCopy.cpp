@@ -6,11 +6,10 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXContext.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRFXUniforms.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
-#include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Primitives/ZDRPlaneMesh.h"
 
@@ -47,17 +46,13 @@ static void setup(ZDRFXRenderPass* pass, ZDREngineContext*)
         ZDRFXGLSLProgramSetUniformIndex(program, name, index);
 }
 
-static void setPixelSize(
-    ZDRFXRenderPass*, ZDREngineContext* context, ZDRFXGLSLProgramObject* program)
+static void setPixelSize(ZDRFXRenderPass*, ZDREngineContext* context, const ZDRFXUniforms& uniforms)
 {
-    ZDRRendererContext* rendererContext = ZDREngineContextGetRendererContext(context);
     const ZDRFXContext* fxContext = ZDREngineContextGetFXContext(context);
     ZDRVector2 size{fxContext->viewportWidth, fxContext->viewportHeight};
-    ZDRVector2 inverse{1 / std::max(1.0, size.x), 1 / std::max(1.0, size.y)};
-    ZDRRendererContextSetVector2UniformAtLocation(
-        rendererContext, ZDRFXGLSLProgramObjectGetUniformLocation(program, kPixelSize), &size, 1);
-    ZDRRendererContextSetVector2UniformAtLocation(rendererContext,
-        ZDRFXGLSLProgramObjectGetUniformLocation(program, kInversePixelSize), &inverse, 1);
+    uniforms.set(kPixelSize, size);
+    uniforms.set(
+        kInversePixelSize, ZDRVector2{1 / std::max(1.0, size.x), 1 / std::max(1.0, size.y)});
 }
 
 static bool execute(ZDRFXRenderPass* pass, ZDREngineContext* context, double)
@@ -136,22 +131,16 @@ static ZDRTextureSampler* samplerFor(
 }
 
 static void bindTextures(ZDRFXRenderPass* pass, ZDREngineContext* context, const Textures& textures,
-    ZDRTextureSampler* sampler, ZDRFXGLSLProgramObject* program)
+    ZDRTextureSampler* sampler, const ZDRFXUniforms& uniforms)
 {
-    ZDRRendererContext* rendererContext = ZDREngineContextGetRendererContext(context);
     const ZDRFXContext* fxContext = ZDREngineContextGetFXContext(context);
     for (int32_t unit = 0; unit < kTextureCount; unit++) {
         ZDRTexture* texture = textures.units[unit];
         if (!texture)
             continue;
-        ZDRRendererContextBindTexture(rendererContext, texture,
+        ZDRRendererContextBindTexture(uniforms.renderer, texture,
             sampler ? sampler : samplerFor(texture, pass, fxContext), nullptr, unit);
-        int32_t location = ZDRFXGLSLProgramObjectGetUniformLocation(program, unit + 1);
-        if (location == -1
-            || ZDRFXGLSLProgramObjectGetUniformValueAtIndex(program, unit + 1) == unit)
-            continue;
-        ZDRRendererContextSetIntUniformAtLocation(rendererContext, location, unit);
-        ZDRFXGLSLProgramObjectSetUniformValueAtIndex(program, unit + 1, unit);
+        uniforms.setUnit(unit + 1, unit);
     }
 }
 
@@ -173,17 +162,6 @@ static void drawQuad(ZDRFXRenderPass* pass, ZDREngineContext* context)
     ZDRRendererContextBindMesh(rendererContext, manager, mesh);
     ZDRRendererContextBindMeshElement(rendererContext, manager, element);
     ZDRRendererContextRenderResidentMeshElement(rendererContext, element);
-}
-
-static void setFactor(const ZDRFXRenderPass* pass, ZDRRendererContext* rendererContext,
-    const ZDRFXGLSLProgramObject* program)
-{
-    auto number = HBCast<HBNumber>(ZDRFXRenderPassGetInput(pass, kZDRFXRenderPassCombineFactor));
-    if (!number)
-        return;
-    auto factor = float(number->doubleValue());
-    ZDRRendererContextSetFloatUniformAtLocation(
-        rendererContext, ZDRFXGLSLProgramObjectGetUniformLocation(program, kFactor), &factor, 1);
 }
 
 bool ZDRFXRenderPassDrawFullScreenQuad(ZDRFXRenderPass* pass, ZDREngineContext* context,
@@ -212,10 +190,13 @@ bool ZDRFXRenderPassDrawFullScreenQuad(ZDRFXRenderPass* pass, ZDREngineContext* 
     ZDRRendererContextSetEnable(rendererContext, kZDRCapabilityDepthTest, false);
     ZDRRendererContextSetEnable(rendererContext, kZDRCapabilityFaceCulling, false);
     ZDRRendererContextBindProgramObject(rendererContext, object);
-    bindTextures(pass, context, textures, sampler, object);
-    setFactor(pass, rendererContext, object);
+    ZDRFXUniforms uniforms{rendererContext, object};
+    bindTextures(pass, context, textures, sampler, uniforms);
+    HBObject* factor = ZDRFXRenderPassGetInput(pass, kZDRFXRenderPassCombineFactor);
+    if (auto number = HBCast<HBNumber>(factor))
+        uniforms.set(kFactor, float(number->doubleValue()));
     if (setUniforms)
-        setUniforms(pass, context, object);
+        setUniforms(pass, context, uniforms);
     drawQuad(pass, context);
 
     ZDRRendererContextSetEnable(rendererContext, kZDRCapabilityDepthTest, testsDepth);

@@ -4,9 +4,8 @@
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassGaussianBlur.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassStep.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRFXUniforms.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
-#include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
 #include <algorithm>
@@ -68,56 +67,46 @@ static ZDRVector3 circlesOf(const ZDRCamera* camera)
         strength * (distance - zNear) / zNear, 1};
 }
 
-static void setCircles(
-    ZDREngineContext* context, const ZDRFXGLSLProgramObject* program, int64_t index)
+static void setCircles(const ZDRFXUniforms& uniforms, ZDREngineContext* context, int64_t index)
 {
-    const ZDRCamera* camera = cameraOf(context);
-    if (!camera)
-        return;
-    ZDRVector3 circles = circlesOf(camera);
-    ZDRRendererContextSetVector3UniformAtLocation(ZDREngineContextGetRendererContext(context),
-        ZDRFXGLSLProgramObjectGetUniformLocation(program, index), &circles, 1);
+    if (const ZDRCamera* camera = cameraOf(context))
+        uniforms.set(index, circlesOf(camera));
 }
 
-static void setTexelSize(const ZDRFXRenderPass* pass, ZDREngineContext* context,
-    const ZDRFXGLSLProgramObject* program, int64_t index)
+static void setTexelSize(const ZDRFXUniforms& uniforms, const ZDRFXRenderPass* pass,
+    ZDREngineContext* context, int64_t index)
 {
-    ZDRVector2 size = ZDRFXRenderPassGetTexelSize(pass, context, kZDRFramebufferColorSlot0Key);
-    ZDRRendererContextSetVector2UniformAtLocation(ZDREngineContextGetRendererContext(context),
-        ZDRFXGLSLProgramObjectGetUniformLocation(program, index), &size, 1);
+    uniforms.set(index, ZDRFXRenderPassGetTexelSize(pass, context, kZDRFramebufferColorSlot0Key));
 }
 
 static void setDownSampleUniforms(
-    ZDRFXRenderPass* pass, ZDREngineContext* context, ZDRFXGLSLProgramObject* program)
+    ZDRFXRenderPass* pass, ZDREngineContext* context, const ZDRFXUniforms& uniforms)
 {
-    setCircles(context, program, kDownSampleCircles);
-    setTexelSize(pass, context, program, kDownSampleTexelSize);
+    setCircles(uniforms, context, kDownSampleCircles);
+    setTexelSize(uniforms, pass, context, kDownSampleTexelSize);
 }
 
 static void setNearCircleUniforms(
-    ZDRFXRenderPass*, ZDREngineContext* context, ZDRFXGLSLProgramObject* program)
+    ZDRFXRenderPass*, ZDREngineContext* context, const ZDRFXUniforms& uniforms)
 {
-    setCircles(context, program, kNearCircles);
+    setCircles(uniforms, context, kNearCircles);
 }
 
 static void setSmallBlurUniforms(
-    ZDRFXRenderPass* pass, ZDREngineContext* context, ZDRFXGLSLProgramObject* program)
+    ZDRFXRenderPass* pass, ZDREngineContext* context, const ZDRFXUniforms& uniforms)
 {
-    setTexelSize(pass, context, program, kSmallBlurTexelSize);
+    setTexelSize(uniforms, pass, context, kSmallBlurTexelSize);
 }
 
 // From one picture to the next each takes a third of the circle.
 static void setResolveUniforms(
-    ZDRFXRenderPass* pass, ZDREngineContext* context, ZDRFXGLSLProgramObject* program)
+    ZDRFXRenderPass* pass, ZDREngineContext* context, const ZDRFXUniforms& uniforms)
 {
     static constexpr ZDRVector4 kScale{-3, -3, -3, 3}, kBias{1, 2, 3, -2};
-    setTexelSize(pass, context, program, kResolveTexelSize);
-    setCircles(context, program, kResolveCircles);
-    ZDRRendererContext* renderer = ZDREngineContextGetRendererContext(context);
-    ZDRRendererContextSetVector4UniformAtLocation(
-        renderer, ZDRFXGLSLProgramObjectGetUniformLocation(program, kResolveLerpScale), &kScale, 1);
-    ZDRRendererContextSetVector4UniformAtLocation(
-        renderer, ZDRFXGLSLProgramObjectGetUniformLocation(program, kResolveLerpBias), &kBias, 1);
+    setTexelSize(uniforms, pass, context, kResolveTexelSize);
+    setCircles(uniforms, context, kResolveCircles);
+    uniforms.set(kResolveLerpScale, kScale);
+    uniforms.set(kResolveLerpBias, kBias);
 }
 
 using Uniform = ZDRFXRenderPassStepInfo::Uniform;

@@ -7,8 +7,8 @@
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderGraph.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassNodeTree.h"
-#include "ZandorRuntime/Engine/FX/passes/ZDRFXUniforms.h"
 #include "ZandorRuntime/Engine/FX/shaders/ZDRShaderTexts.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRFXUniforms.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDREnginePipeline.h"
@@ -178,7 +178,7 @@ static void bindReflection(ZDRShaderModifier*, ZDREngineContext* context, HBObje
     bool isThere = true;
     forEachTexture(step, renderer, [&](const HBRef<ZDRTexture>& texture, int32_t unit) {
         int64_t index = kReflectionColor + unit - (renderer->maxTextureUnits - 2);
-        ZDRRendererContextSetIntUniformAtLocation(renderer, uniforms.at(index), unit);
+        uniforms.set(index, unit);
         if (texture)
             ZDRRendererContextBindTexture(
                 renderer, texture, ZDRTextureSamplerBilinearNoAnisotropy(), nullptr, unit);

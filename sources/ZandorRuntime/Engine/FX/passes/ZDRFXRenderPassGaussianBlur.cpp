@@ -4,10 +4,9 @@
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderGraph.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassStep.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRFXUniforms.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/FX/ZDRFXGLSLProgram.h"
-#include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 
 #include <algorithm>
 #include <cmath>
@@ -66,22 +65,16 @@ static Taps makeTaps(double radius, const ZDRVector2& direction)
 }
 
 static void setUniforms(
-    ZDRFXRenderPass* pass, ZDREngineContext* context, ZDRFXGLSLProgramObject* program)
+    ZDRFXRenderPass* pass, ZDREngineContext* context, const ZDRFXUniforms& uniforms)
 {
     ZDRVector2 texel = ZDRFXRenderPassGetTexelSize(pass, context, kZDRFramebufferColorSlot0Key);
     bool isVertical = static_cast<BlurStep*>(pass)->isVertical;
     Taps taps =
         makeTaps(pass->radius, isVertical ? ZDRVector2{0, texel.y} : ZDRVector2{texel.x, 0});
-    ZDRRendererContext* renderer = ZDREngineContextGetRendererContext(context);
-    auto locationOf = [program](int64_t index) {
-        return ZDRFXGLSLProgramObjectGetUniformLocation(program, index);
-    };
-    ZDRRendererContextSetVector2UniformAtLocation(renderer, locationOf(kInverseSize), &texel, 1);
-    ZDRRendererContextSetFloatUniformAtLocation(
-        renderer, locationOf(kFactors), taps.factors, taps.count);
-    ZDRRendererContextSetVector2UniformAtLocation(
-        renderer, locationOf(kOffsets), taps.offsets, taps.count);
-    ZDRRendererContextSetIntUniformAtLocation(renderer, locationOf(kTapCount), taps.count);
+    uniforms.set(kInverseSize, texel);
+    uniforms.set(kFactors, taps.factors, taps.count);
+    uniforms.set(kOffsets, taps.offsets, taps.count);
+    uniforms.set(kTapCount, taps.count);
 }
 
 static void setup(ZDRFXRenderPass* pass, ZDREngineContext*)

@@ -7,10 +7,9 @@
 #include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassStep.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRFXUniforms.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRFramebuffer.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
-#include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
 #include <epoxy/gl.h>
@@ -100,15 +99,11 @@ static void setUpWeights(ZDRFXRenderPass* pass, ZDREngineContext* context)
 enum : int64_t { kPixelSize = 4, kInversePixelSize = 5 };
 
 static void setPixelSize(
-    ZDRFXRenderPass* pass, ZDREngineContext* context, ZDRFXGLSLProgramObject* program)
+    ZDRFXRenderPass* pass, ZDREngineContext* context, const ZDRFXUniforms& uniforms)
 {
-    ZDRRendererContext* renderer = ZDREngineContextGetRendererContext(context);
     ZDRVector2 inverse = ZDRFXRenderPassGetTexelSize(pass, context, kZDRFramebufferColorSlot0Key);
-    ZDRVector2 size{1 / inverse.x, 1 / inverse.y};
-    ZDRRendererContextSetVector2UniformAtLocation(
-        renderer, ZDRFXGLSLProgramObjectGetUniformLocation(program, kPixelSize), &size, 1);
-    ZDRRendererContextSetVector2UniformAtLocation(renderer,
-        ZDRFXGLSLProgramObjectGetUniformLocation(program, kInversePixelSize), &inverse, 1);
+    uniforms.set(kPixelSize, ZDRVector2{1 / inverse.x, 1 / inverse.y});
+    uniforms.set(kInversePixelSize, inverse);
 }
 
 // The last two pictures of the pass that feeds this one.

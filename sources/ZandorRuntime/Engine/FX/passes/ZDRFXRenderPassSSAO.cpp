@@ -4,9 +4,8 @@
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderGraph.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassStep.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRFXUniforms.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
-#include "ZandorRuntime/FX/ZDRFXGLSLProgramObject.h"
 
 #include <array>
 
@@ -32,23 +31,17 @@ static const std::array<ZDRVector3, kSampleCount>& samples()
     return samples;
 }
 
-static void setUniforms(
-    ZDRFXRenderPass*, ZDREngineContext* context, ZDRFXGLSLProgramObject* program)
+static void setUniforms(ZDRFXRenderPass*, ZDREngineContext* context, const ZDRFXUniforms& uniforms)
 {
-    ZDRRendererContext* renderer = ZDREngineContextGetRendererContext(context);
-    ZDRRendererContextSetVector3UniformAtLocation(renderer,
-        ZDRFXGLSLProgramObjectGetUniformLocation(program, kSamples), samples().data(),
-        kSampleCount);
+    uniforms.set(kSamples, samples().data(), kSampleCount);
     const ZDRNode* pointOfView = ZDREngineContextGetPointOfView(context);
     const ZDRCamera* camera = pointOfView ? ZDRNodeGetCamera(pointOfView) : nullptr;
     if (!camera)
         return;
     ZDRMatrix4x4 projection = ZDRCameraGetCurrentFrameProjectionMatrix(camera), inverse;
     ZDRMatrix4x4Invert(projection, &inverse);
-    ZDRRendererContextSetMatrix4x4UniformAtLocation(
-        renderer, ZDRFXGLSLProgramObjectGetUniformLocation(program, kProjection), &projection, 1);
-    ZDRRendererContextSetMatrix4x4UniformAtLocation(renderer,
-        ZDRFXGLSLProgramObjectGetUniformLocation(program, kInverseProjection), &inverse, 1);
+    uniforms.set(kProjection, projection);
+    uniforms.set(kInverseProjection, inverse);
 }
 
 static constexpr ZDRFXRenderPassStepInfo::Uniform kUniforms[] = {{"textureSampler0"_hb, 1},

@@ -7,7 +7,7 @@
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXEffectPasses.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassNodeTree.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXRenderPassStep.h"
-#include "ZandorRuntime/Engine/FX/passes/ZDRFXUniforms.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRFXUniforms.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTexture.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
@@ -78,9 +78,8 @@ static void setLight(const ZDRFXUniforms& uniforms, ZDRNode* node)
 
 // The lights share a program object, so each sends everything.
 static void setUniforms(
-    ZDRFXRenderPass* pass, ZDREngineContext* context, ZDRFXGLSLProgramObject* program)
+    ZDRFXRenderPass* pass, ZDREngineContext* context, const ZDRFXUniforms& uniforms)
 {
-    ZDRFXUniforms uniforms{ZDREngineContextGetRendererContext(context), program};
     uniforms.set(kShadowColor, ZDRColor4{0, 0, 0, 0}); // no shadow
     auto texture = [pass](const HBString* key) {
         return HBCast<ZDRTexture>(ZDRFXRenderPassGetInput(pass, key));
@@ -109,8 +108,7 @@ static void setUniforms(
     uniforms.set(kSoftenFactor,
         light->shadowSoftenFactor
             / float(std::max({1.0, fxContext->viewportWidth, fxContext->viewportHeight})));
-    ZDRRendererContextSetVector2UniformAtLocation(
-        uniforms.renderer, uniforms.at(kKernel), kernel(), kKernelSize);
+    uniforms.set(kKernel, kernel(), kKernelSize);
     uniforms.set(kHasSamples, float(fxContext->sampleCount > 1));
     uniforms.set(kShadowColor, light->shadowColor);
     // Between two depths there is nothing, also where the scene is drawn larger than the picture.

@@ -4,7 +4,7 @@
 #include "ZandorRuntime/Core/ZDRLight.h"
 #include "ZandorRuntime/Core/ZDRProjectionInfos.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
-#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRFXUniforms.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
 #include "ZandorRuntime/Engine/ZDRRendererElementState.h"
 #include "ZandorRuntime/FX/ZDRUniform.h"
@@ -41,45 +41,10 @@ static_assert(std::size(kPropertyUniforms) == kZDREffectSlotCount);
 // Above what a material and its modifiers take, below what samplers of other kinds start with.
 static constexpr int32_t kFirstGoboUnit = 17;
 
-namespace {
-
-// Sets uniforms of the bound program by their fixed numbers. One that it doesn't use costs nothing.
-struct Uniforms {
-    ZDRRendererContext* context;
-    ZDRFXGLSLProgramObject* program = ZDRRendererContextBindedProgramObject(context);
-
-    int32_t at(int64_t index) const
-    {
-        return index < 0 ? -1 : ZDRFXGLSLProgramObjectGetUniformLocation(program, index);
-    }
-    void setFloats(int64_t index, std::initializer_list<float> values) const
-    {
-        ZDRRendererContextSetFloatUniformAtLocation(
-            context, at(index), values.begin(), int64_t(values.size()));
-    }
-    void setVector(int64_t index, const ZDRVector3& value) const
-    {
-        ZDRRendererContextSetVector3UniformAtLocation(context, at(index), &value, 1);
-    }
-    void setColor(int64_t index, const ZDRColor4& color) const
-    {
-        ZDRVector4 value{color.r, color.g, color.b, color.a};
-        ZDRRendererContextSetVector4UniformAtLocation(context, at(index), &value, 1);
-    }
-    void setMatrix(int64_t index, const ZDRMatrix4x4& matrix) const
-    {
-        ZDRRendererContextSetMatrix4x4UniformAtLocation(context, at(index), &matrix, 1);
-    }
-    void setUnit(int64_t index, int32_t unit) const
-    {
-        if (at(index) == -1 || ZDRFXGLSLProgramObjectGetUniformValueAtIndex(program, index) == unit)
-            return;
-        ZDRRendererContextSetIntUniformAtLocation(context, at(index), unit);
-        ZDRFXGLSLProgramObjectSetUniformValueAtIndex(program, index, unit);
-    }
-};
-
-} // namespace
+static ZDRFXUniforms uniformsOf(ZDRRendererContext* context)
+{
+    return {context, ZDRRendererContextBindedProgramObject(context)};
+}
 
 static ZDRTextureSampler* samplerOf(const ZDREffectSlot* slot)
 {
@@ -98,7 +63,7 @@ static HBRef<ZDRTexture> textureOf(
 
 // What the program doesn't ask for isn't even read: with many materials, memory is the limit. The
 // texture of transparency also decides how to blend.
-static bool needsProperty(const Uniforms& uniforms, int32_t property)
+static bool needsProperty(const ZDRFXUniforms& uniforms, int32_t property)
 {
     const PropertyUniforms& indexes = kPropertyUniforms[property];
     return property == kZDREffectPropertyTransparent || uniforms.at(indexes.color) != -1
@@ -107,7 +72,7 @@ static bool needsProperty(const Uniforms& uniforms, int32_t property)
 }
 
 // True when the property has a texture.
-static bool setUpProperty(const Uniforms& uniforms, ZDRResourceManager* manager,
+static bool setUpProperty(const ZDRFXUniforms& uniforms, ZDRResourceManager* manager,
     const ZDREffectCommonProfile* profile, Table* table, int32_t property)
 {
     const ZDREffectSlot* slot =
@@ -115,30 +80,30 @@ static bool setUpProperty(const Uniforms& uniforms, ZDRResourceManager* manager,
     if (!slot)
         return false;
     const PropertyUniforms& indexes = kPropertyUniforms[property];
-    HBRef<ZDRTexture> texture = textureOf(uniforms.context, manager, slot);
+    HBRef<ZDRTexture> texture = textureOf(uniforms.renderer, manager, slot);
     if (texture) {
         int32_t unit = table->usedCount++;
         table->entries[unit] = {property, texture, unit, samplerOf(slot)};
-        ZDRRendererContextBindTexture(uniforms.context, texture, samplerOf(slot), nullptr, unit);
+        ZDRRendererContextBindTexture(uniforms.renderer, texture, samplerOf(slot), nullptr, unit);
         uniforms.setUnit(indexes.texture, unit);
-        uniforms.setFloats(indexes.intensity, {slot->intensity});
+        uniforms.set(indexes.intensity, slot->intensity);
     }
     if (uniforms.at(indexes.matrix) != -1) {
-        uniforms.setMatrix(indexes.matrix,
+        uniforms.set(indexes.matrix,
             slot->imageTransform ? ZDRTransformsGetMatrix(slot->imageTransform)
                                  : kZDRMatrix4x4Identity);
     }
     if (!texture)
-        uniforms.setColor(indexes.color, ZDREffectSlotGetColorWithIntensity(slot));
+        uniforms.set(indexes.color, ZDREffectSlotGetColorWithIntensity(slot));
     return texture != nullptr;
 }
 
-static void setUpNumbers(const Uniforms& uniforms, const ZDREffectCommonProfile* profile)
+static void setUpNumbers(const ZDRFXUniforms& uniforms, const ZDREffectCommonProfile* profile)
 {
-    uniforms.setFloats(kZDRUniformShininess, {128 * std::min(profile->shininess, 1.0f)});
+    uniforms.set(kZDRUniformShininess, 128 * std::min(profile->shininess, 1.0f));
     float n = profile->indexOfRefraction;
     float r = (1 - n) / (1 + n) * ((1 - n) / (1 + n)); // reflected when seen from the front
-    uniforms.setVector(kZDRUniformFresnel, {r, 1 - r, profile->fresnelExponent});
+    uniforms.set(kZDRUniformFresnel, ZDRVector3{r, 1 - r, profile->fresnelExponent});
 }
 
 // Whether the diffuse content lets the background through.
@@ -180,7 +145,7 @@ static void setUpBlending(ZDRRendererContext* context, const ZDREffectCommonProf
 void ZDRRendererContextBindCommonProfile(ZDRRendererContext* context, ZDRResourceManager* manager,
     ZDREffectCommonProfile* profile, Table* table, bool constantAlpha, float opacity)
 {
-    Uniforms uniforms{context};
+    ZDRFXUniforms uniforms = uniformsOf(context);
     if (!uniforms.program)
         return;
     table->usedCount = 0;
@@ -200,9 +165,9 @@ void ZDRRendererContextBindCommonProfile(ZDRRendererContext* context, ZDRResourc
         return;
     }
     float t = profile->transparency;
-    uniforms.setFloats(kZDRUniformTransparency,
-        {profile->transparencyMode == kZDRTransparencyModeAOne ? t * opacity : t});
-    uniforms.setFloats(kZDRUniformNodeOpacity, {opacity});
+    uniforms.set(kZDRUniformTransparency,
+        profile->transparencyMode == kZDRTransparencyModeAOne ? t * opacity : t);
+    uniforms.set(kZDRUniformNodeOpacity, opacity);
     setUpBlending(context, profile,
         hasTransparentTexture || diffuseHasAlpha(profile) || !constantAlpha, opacity);
 }
@@ -250,10 +215,10 @@ static double largestScale(const ZDRMatrix4x4& matrix)
 
 // Distances are those of the eye's space. The shader multiplies and adds; then the result falls
 // from 1 at the start to 0 at the end.
-static void setAttenuation(const Uniforms& uniforms, int64_t index, const ZDRLight* light)
+static void setAttenuation(const ZDRFXUniforms& uniforms, int64_t index, const ZDRLight* light)
 {
     auto scale = float(
-        largestScale(ZDRRendererContextGetMatrix4x4(uniforms.context, kZDRTransformStackView)));
+        largestScale(ZDRRendererContextGetMatrix4x4(uniforms.renderer, kZDRTransformStackView)));
     float start = std::max(0.0f, light->attenuation[kZDRLightAttenuationStart] * scale);
     float end = std::max(0.0f, light->attenuation[kZDRLightAttenuationEnd] * scale);
     float exponent = light->attenuation[kZDRLightAttenuationFalloffExponent];
@@ -261,9 +226,10 @@ static void setAttenuation(const Uniforms& uniforms, int64_t index, const ZDRLig
     double spot[3] = {};
     if (light->type == kZDRLightTypeSpot)
         ZDRLightComputeSpotAttenuations(light, spot);
-    uniforms.setFloats(index,
-        {falls ? -1 / (end - start) : std::max(start, end), falls ? 1 + start / (end - start) : 0,
-            falls ? exponent : 0, float(spot[0]), float(spot[1]), float(spot[2])});
+    const float numbers[] = {falls ? -1 / (end - start) : std::max(start, end),
+        falls ? 1 + start / (end - start) : 0, falls ? exponent : 0, float(spot[0]), float(spot[1]),
+        float(spot[2])};
+    uniforms.set(index, numbers, std::size(numbers));
 }
 
 // From the eye's space to the picture, whose first row is at the top.
@@ -294,7 +260,7 @@ static ZDRImage* whitePixel()
 }
 
 // What can't be read, or is a cube, leaves the light as it is.
-static void setGobo(const Uniforms& uniforms, int64_t first, const ZDRLight* light,
+static void setGobo(const ZDRFXUniforms& uniforms, int64_t first, const ZDRLight* light,
     const ZDRMatrix4x4& inverseLightMatrix, int32_t index, ZDRResourceManager* manager)
 {
     const ZDREffectSlot* gobo = light->gobo;
@@ -302,51 +268,47 @@ static void setGobo(const Uniforms& uniforms, int64_t first, const ZDRLight* lig
         return;
     int32_t unit = kFirstGoboUnit + index;
     ZDRTextureSampler* sampler = samplerOf(gobo);
-    HBRef<ZDRTexture> texture = textureOf(uniforms.context, manager, gobo);
+    HBRef<ZDRTexture> texture = textureOf(uniforms.renderer, manager, gobo);
     if (!texture || texture->targetMode != GL_TEXTURE_2D) {
         sampler = ZDRTextureSamplerNearest();
         texture =
-            ZDRResourceManagerMakeImageResident(manager, whitePixel(), sampler, uniforms.context);
+            ZDRResourceManagerMakeImageResident(manager, whitePixel(), sampler, uniforms.renderer);
     }
-    if (texture && unit < uniforms.context->maxTextureUnits) {
-        ZDRRendererContextBindTexture(uniforms.context, texture, sampler, nullptr, unit);
+    if (texture && unit < uniforms.renderer->maxTextureUnits) {
+        ZDRRendererContextBindTexture(uniforms.renderer, texture, sampler, nullptr, unit);
         uniforms.setUnit(first + kZDRLightUniformGobo, unit);
     }
-    uniforms.setMatrix(
-        first + kZDRLightUniformGoboMatrix, goboMatrix(light, inverseLightMatrix, gobo));
+    uniforms.set(first + kZDRLightUniformGoboMatrix, goboMatrix(light, inverseLightMatrix, gobo));
 }
 
 void ZDRRendererContextSetLight(ZDRRendererContext* context, ZDRLight* light,
     const ZDRMatrix4x4& lightMatrix, const ZDRMatrix4x4* inverseLightMatrix, int32_t index,
     ZDRResourceManager* manager)
 {
-    Uniforms uniforms{context};
+    ZDRFXUniforms uniforms = uniformsOf(context);
     if (index >= kZDRMaximumLightCount || !uniforms.program)
         return;
     int64_t first = kZDRUniformFirstLight + kZDRLightUniformCount * index;
-    ZDRRendererContextSetIntUniformAtLocation(
-        context, uniforms.at(first + kZDRLightUniformType), light->type);
-    uniforms.setColor(first + kZDRLightUniformColor, light->color);
+    uniforms.set(first + kZDRLightUniformType, int32_t(light->type));
+    uniforms.set(first + kZDRLightUniformColor, light->color);
     if (light->type != kZDRLightTypeAmbient) {
         ZDRVector3 place;
         ZDRMatrix4x4GetTranslation(lightMatrix, &place);
         if (light->type == kZDRLightTypeDirectional)
             ZDRVector3Normalize(&place); // a direction stands there
-        uniforms.setVector(first + kZDRLightUniformPosition, place);
+        uniforms.set(first + kZDRLightUniformPosition, place);
     }
     setAttenuation(uniforms, first + kZDRLightUniformProperties, light);
     if (light->type == kZDRLightTypeRim) {
-        uniforms.setFloats(
-            first + kZDRLightUniformFresnelExponent, {ZDRLightGetFresnelExponent(light)});
-        uniforms.setVector(first + kZDRLightUniformFresnelBias, ZDRLightGetFresnelBias(light));
-        uniforms.setVector(
-            first + kZDRLightUniformFresnelDirection, ZDRLightGetFresnelDirection(light));
+        uniforms.set(first + kZDRLightUniformFresnelExponent, ZDRLightGetFresnelExponent(light));
+        uniforms.set(first + kZDRLightUniformFresnelBias, ZDRLightGetFresnelBias(light));
+        uniforms.set(first + kZDRLightUniformFresnelDirection, ZDRLightGetFresnelDirection(light));
     }
     if (light->type == kZDRLightTypeSpot && inverseLightMatrix) {
         const double* m = inverseLightMatrix->m;
         ZDRVector3 backwards{m[2], m[6], m[10]};
         ZDRVector3Normalize(&backwards);
-        uniforms.setVector(first + kZDRLightUniformDirection, backwards);
+        uniforms.set(first + kZDRLightUniformDirection, backwards);
         setGobo(uniforms, first, light, *inverseLightMatrix, index, manager);
     }
 }
