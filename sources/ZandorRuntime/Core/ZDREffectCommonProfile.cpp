@@ -399,14 +399,6 @@ void ZDREffectCommonProfileSetUVSet(
 
 // The floats
 
-static constexpr float ZDREffectCommonProfile::*kFloats[] = {
-    &ZDREffectCommonProfile::shininess,
-    &ZDREffectCommonProfile::reflectivity,
-    &ZDREffectCommonProfile::transparency,
-    &ZDREffectCommonProfile::indexOfRefraction,
-    &ZDREffectCommonProfile::fresnelExponent,
-};
-
 static bool isFloatProperty(int32_t property)
 {
     return property >= kZDREffectPropertyShininess && property < kPropertyCount;
@@ -415,8 +407,9 @@ static bool isFloatProperty(int32_t property)
 float ZDREffectCommonProfileGetFloatProperty(
     const ZDREffectCommonProfile* profile, int32_t property)
 {
-    return isFloatProperty(property) ? profile->*kFloats[property - kZDREffectPropertyShininess]
-                                     : 0;
+    return isFloatProperty(property)
+        ? profile->*kZDREffectCommonProfileFloats[property - kZDREffectPropertyShininess]
+        : 0;
 }
 
 void ZDREffectCommonProfileSetFloatProperty(
@@ -424,7 +417,7 @@ void ZDREffectCommonProfileSetFloatProperty(
 {
     if (!isFloatProperty(property))
         return;
-    float& field = profile->*kFloats[property - kZDREffectPropertyShininess];
+    float& field = profile->*kZDREffectCommonProfileFloats[property - kZDREffectPropertyShininess];
     float old = field;
     field = value;
     if (value == old || property < kZDREffectPropertyTransparency)

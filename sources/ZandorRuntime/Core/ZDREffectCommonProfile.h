@@ -63,6 +63,15 @@ struct ZDREffectCommonProfile : ZDREffectProfile {
     HBRef<ZDRFXProgram> attachedProgram;
 };
 
+// From kZDREffectPropertyShininess on.
+inline constexpr float ZDREffectCommonProfile::*kZDREffectCommonProfileFloats[] = {
+    &ZDREffectCommonProfile::shininess,
+    &ZDREffectCommonProfile::reflectivity,
+    &ZDREffectCommonProfile::transparency,
+    &ZDREffectCommonProfile::indexOfRefraction,
+    &ZDREffectCommonProfile::fresnelExponent,
+};
+
 uint32_t ZDREffectCommonProfileGetTypeID();
 HBRef<ZDREffectCommonProfile> ZDREffectCommonProfileCreate(ZDRMaterial* material); // not retained
 // Leaves out how per-pixel lighting and normals are set.

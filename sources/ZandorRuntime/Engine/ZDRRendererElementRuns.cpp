@@ -94,8 +94,8 @@ static bool haveSimilarMaterials(const Element* a, const Element* b, bool haveTe
     if (a->material == b->material || haveTextures)
         return a->material == b->material;
     const ZDREffectCommonProfile *x = commonProfileOf(a), *y = commonProfileOf(b);
-    return x->shininess == y->shininess && x->transparency == y->transparency
-        && x->indexOfRefraction == y->indexOfRefraction && x->fresnelExponent == y->fresnelExponent;
+    return std::ranges::all_of(
+        kZDREffectCommonProfileFloats, [=](auto number) { return x->*number == y->*number; });
 }
 
 static bool haveEqualSwitches(const Element* a, const Element* b)

@@ -317,6 +317,33 @@ TEST_P(Runs, DrawAllThatIsMirroredWithOneMoreCall)
     EXPECT_EQ(drawCount(renderer), 2u);
 }
 
+// One material differs from its neighbours in one number.
+TEST_P(Runs, KeepTheNumbersOfEachMaterial)
+{
+    static constexpr ZDRColor4 kWhite{1, 1, 1, 1};
+    for (auto number : kZDREffectCommonProfileFloats) {
+        Row row;
+        ZDRNodeAddChildNode(
+            ZDRSceneGetRootNode(row.scene), makeLight(kZDRLightTypeDirectional).get());
+        for (int i = 0; i < kCount; i++) {
+            ZDREffectCommonProfile* profile = ZDRMaterialGetCommonProfile(row.material(i));
+            ZDREffectCommonProfileSetLightingModel(profile, kZDRLightingModelBlinn);
+            for (auto property : {kZDREffectPropertySpecular, kZDREffectPropertyReflective})
+                ZDREffectCommonProfileSetColor(profile, property, &kWhite);
+            profile->indexOfRefraction = 1.5f;
+            profile->fresnelExponent = 2;
+            if (i == 7)
+                profile->*number = 0.3f;
+        }
+        SceneRenderer renderer(GetParam(), row.scene);
+        PlainRenderer alone(GetParam(), row.scene);
+        renderer.width = alone.width = 128;
+        renderer.frame();
+        alone.frame();
+        EXPECT_EQ(countDifferentPixels(renderer, alone), 0);
+    }
+}
+
 TEST_P(Runs, AreCutWhereDrawingStops)
 {
     Row row;
