@@ -8,10 +8,8 @@
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Core/ZDREffectSlot.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
-#include "ZandorRuntime/Core/ZDRImageLoading.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
-#include "ZandorRuntime/Core/ZDRResourceCache.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
@@ -19,6 +17,7 @@
 
 #include <algorithm>
 #include <cfloat>
+#include <functional>
 #include <memory>
 
 HBString* const VORAttachTextureNotification = "VORAttachTextureNotification"_hb;
@@ -192,13 +191,32 @@ VORAnimationTarget VORMaterialProperty::animationTargetForKeyPath(
         HBStringCreateWithFormat("%@.%@", slotName(), isContents ? "color"_hb : keyPath.get())};
 }
 
-// Null for a slot that there is not.
-template <class T> T VORMaterialProperty::read(T (*shown)(const ZDREffectSlot* slot)) const
+// What it keeps. A presentation object shows what the slot has.
+template <auto field> auto VORMaterialProperty::value(auto shown) const
 {
-    ZDREntityLockScene lock(state<VORAnimatableReserved>().coreObject);
+    if (!isPresentationInstance())
+        return state<VORMaterialPropertyReserved>().*field;
+    ZDREntityLockScene lock(state<VORMaterialPropertyReserved>().coreObject);
     auto slot = effectSlot();
     static const auto empty = ZDREffectSlotCreate(nullptr, kZDREffectSlotCustom).leak();
-    return shown(slot ? slot.get() : empty);
+    return VORFieldValue<field>(shown(slot ? slot.get() : empty));
+}
+
+// Sends a value that differs. One for a presentation object is its model's.
+template <auto field, class T, class Send>
+void VORMaterialProperty::change(const T& value, HBString* key, Send send)
+{
+    using Stored = VORStored<VORFieldValue<field>>;
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.model)
+        return model<VORMaterialProperty>()->change<field>(value, key, send);
+    auto kept = Stored::kept(value);
+    if (Stored::areEqual(own.*field, kept))
+        return;
+    own.*field = kept;
+    std::invoke(send, this);
+    if (key)
+        didChangeValueForKey(key);
 }
 
 static const ZDRTextureSampler* samplerOf(const ZDREffectSlot* slot)
@@ -392,23 +410,17 @@ void VORMaterialProperty::setContents(const HBRef<HBObject>& contents)
 
 HBRef<HGColor> VORMaterialProperty::color() const
 {
-    if (!isPresentationInstance())
-        return state<VORMaterialPropertyReserved>().color;
-    return read<HBRef<HGColor>>(
+    return value<&VORMaterialPropertyReserved::color>(
         [](const ZDREffectSlot* slot) { return HGColorCreateWithZDRColor4(slot->color); });
 }
 
 void VORMaterialProperty::setColor(const HBRef<HGColor>& color)
 {
-    auto& own = state<VORMaterialPropertyReserved>();
-    if (own.model)
-        return model<VORMaterialProperty>()->setColor(color);
-    if (HBEqual(own.color, color))
-        return;
-    own.color = color;
-    if (color)
-        send(kSetColor, ZDRValueFromColor(color).get(), "color");
-    didChangeValueForKey("color"_hb);
+    change<&VORMaterialPropertyReserved::color>(
+        color, "color"_hb, [&color](VORMaterialProperty* property) {
+            if (color)
+                property->send(kSetColor, ZDRValueFromColor(color).get(), "color");
+        });
 }
 
 HBRef<HBObject> VORMaterialProperty::image() const
@@ -442,13 +454,8 @@ HBRef<VORProceduralContents> VORMaterialProperty::proceduralContents() const
 
 void VORMaterialProperty::setProceduralContents(const HBRef<VORProceduralContents>& contents)
 {
-    auto& own = state<VORMaterialPropertyReserved>();
-    if (own.model)
-        return model<VORMaterialProperty>()->setProceduralContents(contents);
-    if (contents == own.proceduralContents)
-        return;
-    own.proceduralContents = contents;
-    sendImageProxy();
+    change<&VORMaterialPropertyReserved::proceduralContents>(
+        contents, nullptr, &VORMaterialProperty::sendImageProxy);
 }
 
 HBRef<VORLayer> VORMaterialProperty::layer() const
@@ -459,14 +466,8 @@ HBRef<VORLayer> VORMaterialProperty::layer() const
 
 void VORMaterialProperty::setLayer(const HBRef<VORLayer>& layer)
 {
-    auto& own = state<VORMaterialPropertyReserved>();
-    if (own.model)
-        return model<VORMaterialProperty>()->setLayer(layer);
-    if (layer == own.layer)
-        return;
-    own.layer = layer;
-    sendImageProxy();
-    didChangeValueForKey("contents"_hb);
+    change<&VORMaterialPropertyReserved::layer>(
+        layer, "contents"_hb, &VORMaterialProperty::sendImageProxy);
 }
 
 void VORMaterialProperty::sendImageProxy()
@@ -482,21 +483,17 @@ void VORMaterialProperty::sendImageProxy()
 
 double VORMaterialProperty::intensity() const
 {
-    if (!isPresentationInstance())
-        return state<VORMaterialPropertyReserved>().intensity;
-    return read<double>([](const ZDREffectSlot* slot) { return double(slot->intensity); });
+    return value<&VORMaterialPropertyReserved::intensity>(
+        [](const ZDREffectSlot* slot) { return slot->intensity; });
 }
 
 void VORMaterialProperty::setIntensity(double intensity)
 {
-    auto& own = state<VORMaterialPropertyReserved>();
-    if (own.model)
-        return model<VORMaterialProperty>()->setIntensity(intensity);
-    if (own.intensity == float(intensity))
-        return;
-    own.intensity = float(intensity);
-    send(kSetIntensity, VORStored<float>::arguments(own.intensity).get(), "intensity");
-    didChangeValueForKey("intensity"_hb);
+    change<&VORMaterialPropertyReserved::intensity>(
+        intensity, "intensity"_hb, [=](VORMaterialProperty* property) {
+            property->send(
+                kSetIntensity, VORStored<float>::arguments(float(intensity)).get(), "intensity");
+        });
 }
 
 // Attachments
@@ -539,23 +536,18 @@ HBRef<VORMaterialAttachment> VORMaterialProperty::attachment() const
 
 void VORMaterialProperty::setAttachment(const HBRef<VORMaterialAttachment>& attachment)
 {
-    auto& own = state<VORMaterialPropertyReserved>();
-    if (own.model)
-        return model<VORMaterialProperty>()->setAttachment(attachment);
-    if (attachment == own.attachment)
-        return;
-    own.attachment = attachment;
-    setIsAttached(this, attachment != nullptr);
-    send(kSetAttachment, attachment);
+    change<&VORMaterialPropertyReserved::attachment>(
+        attachment, nullptr, [&attachment](VORMaterialProperty* property) {
+            setIsAttached(property, attachment != nullptr);
+            property->send(kSetAttachment, attachment);
+        });
 }
 
 // The place on the surface
 
 HCTransform3D VORMaterialProperty::contentsTransform() const
 {
-    if (!isPresentationInstance())
-        return state<VORMaterialPropertyReserved>().contentsTransform;
-    return read<HCTransform3D>([](const ZDREffectSlot* slot) {
+    return value<&VORMaterialPropertyReserved::contentsTransform>([](const ZDREffectSlot* slot) {
         return slot->imageTransform ? ZDRTransformsGetMatrix(slot->imageTransform)
                                     : kZDRMatrix4x4Identity;
     });
@@ -563,21 +555,17 @@ HCTransform3D VORMaterialProperty::contentsTransform() const
 
 void VORMaterialProperty::setContentsTransform(const HCTransform3D& transform)
 {
-    auto& own = state<VORMaterialPropertyReserved>();
-    if (own.model)
-        return model<VORMaterialProperty>()->setContentsTransform(transform);
-    if (own.contentsTransform == transform)
-        return;
-    own.contentsTransform = transform;
-    send(kSetTransform, VORStored<HCTransform3D>::arguments(transform).get(), "contentsTransform");
-    didChangeValueForKey("contentsTransform"_hb);
+    change<&VORMaterialPropertyReserved::contentsTransform>(
+        transform, "contentsTransform"_hb, [&transform](VORMaterialProperty* property) {
+            property->send(kSetTransform, VORStored<HCTransform3D>::arguments(transform).get(),
+                "contentsTransform");
+        });
 }
 
 int64_t VORMaterialProperty::mappingChannel() const
 {
-    if (!isPresentationInstance())
-        return state<VORMaterialPropertyReserved>().mappingChannel;
-    return read<int64_t>([](const ZDREffectSlot* slot) { return int64_t(slot->uvSet); });
+    return value<&VORMaterialPropertyReserved::mappingChannel>(
+        [](const ZDREffectSlot* slot) { return int64_t(slot->uvSet); });
 }
 
 void VORMaterialProperty::setMappingChannel(int64_t channel)
@@ -610,24 +598,9 @@ void VORMaterialProperty::sendSampler()
 
 template <auto field, auto shownField> auto VORMaterialProperty::samplerValue() const
 {
-    if (!isPresentationInstance())
-        return state<VORMaterialPropertyReserved>().*field;
-    using Value = std::decay_t<decltype(state<VORMaterialPropertyReserved>().*field)>;
-    return read<Value>(
-        [](const ZDREffectSlot* slot) { return Value(samplerOf(slot)->*shownField); });
-}
-
-template <auto field, class T>
-void VORMaterialProperty::setSamplerValue(const T& value, HBString* key)
-{
-    auto& own = state<VORMaterialPropertyReserved>();
-    if (own.model)
-        return model<VORMaterialProperty>()->setSamplerValue<field>(value, key);
-    if (own.*field == value)
-        return;
-    own.*field = value;
-    sendSampler();
-    didChangeValueForKey(key);
+    return value<field>([](const ZDREffectSlot* slot) {
+        return VORFieldValue<field>(samplerOf(slot)->*shownField);
+    });
 }
 
 VORWrapMode VORMaterialProperty::wrapS() const
@@ -638,7 +611,8 @@ VORWrapMode VORMaterialProperty::wrapS() const
 
 void VORMaterialProperty::setWrapS(VORWrapMode mode)
 {
-    setSamplerValue<&VORMaterialPropertyReserved::wrapS>(int64_t(mode), "wrapS"_hb);
+    change<&VORMaterialPropertyReserved::wrapS>(
+        int64_t(mode), "wrapS"_hb, &VORMaterialProperty::sendSampler);
 }
 
 VORWrapMode VORMaterialProperty::wrapT() const
@@ -649,7 +623,8 @@ VORWrapMode VORMaterialProperty::wrapT() const
 
 void VORMaterialProperty::setWrapT(VORWrapMode mode)
 {
-    setSamplerValue<&VORMaterialPropertyReserved::wrapT>(int64_t(mode), "wrapT"_hb);
+    change<&VORMaterialPropertyReserved::wrapT>(
+        int64_t(mode), "wrapT"_hb, &VORMaterialProperty::sendSampler);
 }
 
 VORFilterMode VORMaterialProperty::minificationFilter() const
@@ -660,8 +635,8 @@ VORFilterMode VORMaterialProperty::minificationFilter() const
 
 void VORMaterialProperty::setMinificationFilter(VORFilterMode mode)
 {
-    setSamplerValue<&VORMaterialPropertyReserved::minFilter>(
-        int64_t(mode), "minificationFilter"_hb);
+    change<&VORMaterialPropertyReserved::minFilter>(
+        int64_t(mode), "minificationFilter"_hb, &VORMaterialProperty::sendSampler);
 }
 
 VORFilterMode VORMaterialProperty::magnificationFilter() const
@@ -672,8 +647,8 @@ VORFilterMode VORMaterialProperty::magnificationFilter() const
 
 void VORMaterialProperty::setMagnificationFilter(VORFilterMode mode)
 {
-    setSamplerValue<&VORMaterialPropertyReserved::magFilter>(
-        int64_t(mode), "magnificationFilter"_hb);
+    change<&VORMaterialPropertyReserved::magFilter>(
+        int64_t(mode), "magnificationFilter"_hb, &VORMaterialProperty::sendSampler);
 }
 
 VORFilterMode VORMaterialProperty::mipFilter() const
@@ -684,7 +659,8 @@ VORFilterMode VORMaterialProperty::mipFilter() const
 
 void VORMaterialProperty::setMipFilter(VORFilterMode mode)
 {
-    setSamplerValue<&VORMaterialPropertyReserved::mipFilter>(int64_t(mode), "mipFilter"_hb);
+    change<&VORMaterialPropertyReserved::mipFilter>(
+        int64_t(mode), "mipFilter"_hb, &VORMaterialProperty::sendSampler);
 }
 
 double VORMaterialProperty::maxAnisotropy() const
@@ -696,36 +672,30 @@ double VORMaterialProperty::maxAnisotropy() const
 
 void VORMaterialProperty::setMaxAnisotropy(double anisotropy)
 {
-    setSamplerValue<&VORMaterialPropertyReserved::anisotropy>(
-        float(anisotropy), "maxAnisotropy"_hb);
+    change<&VORMaterialPropertyReserved::anisotropy>(
+        float(anisotropy), "maxAnisotropy"_hb, &VORMaterialProperty::sendSampler);
 }
 
 HBRef<HGColor> VORMaterialProperty::borderColor() const
 {
-    if (!isPresentationInstance())
-        return state<VORMaterialPropertyReserved>().borderColor;
-    return read<HBRef<HGColor>>([](const ZDREffectSlot* slot) {
+    return value<&VORMaterialPropertyReserved::borderColor>([](const ZDREffectSlot* slot) {
         return HGColorCreateWithZDRColor4(samplerOf(slot)->borderColor);
     });
 }
 
 void VORMaterialProperty::setBorderColor(const HBRef<HGColor>& color)
 {
-    auto& own = state<VORMaterialPropertyReserved>();
-    if (own.model)
-        return model<VORMaterialProperty>()->setBorderColor(color);
-    if (HBEqual(own.borderColor, color))
-        return;
-    own.borderColor = color;
-    auto shown = ZDRValueFromColor(color ? color : HGColorCreate(0, 0, 0));
-    auto sampler = createSampler(own);
-    send(kSetBorderColor, HBArrayCreate({shown, sampler}).get(), "borderColor");
-    didChangeValueForKey("borderColor"_hb);
+    change<&VORMaterialPropertyReserved::borderColor>(
+        color, "borderColor"_hb, [&color](VORMaterialProperty* property) {
+            auto shown = ZDRValueFromColor(color ? color : HGColorCreate(0, 0, 0));
+            auto sampler = createSampler(property->state<VORMaterialPropertyReserved>());
+            property->send(kSetBorderColor, HBArrayCreate({shown, sampler}).get(), "borderColor");
+        });
 }
 
 // Copies
 
-// Contents first: a colour under a picture is kept, too.
+// The colour first: one under a picture is kept, too.
 void VORMaterialProperty::copyPropertiesFrom(const HBRef<VORMaterialProperty>& other)
 {
     state<VORMaterialPropertyReserved>().wrapP = other->state<VORMaterialPropertyReserved>().wrapP;
@@ -743,94 +713,4 @@ void VORMaterialProperty::copyPropertiesFrom(const HBRef<VORMaterialProperty>& o
     setMappingChannel(other->mappingChannel());
     if (other->state<VORAnimatableReserved>().animations) // the owner copies what it knows itself
         other->copyAnimationsTo(this);
-}
-
-// Pictures
-
-// What the cache finds a picture by. It must not change.
-static HBRef<HBObject> cacheKey(const HBRef<HBObject>& image)
-{
-    if (auto text = HBCast<HBString>(image))
-        return HBStringCreateCopy(text);
-    if (auto data = HBCast<HBData>(image))
-        return HBDataCreateCopy(data);
-    if (auto list = HBCast<HBArray>(image))
-        return HBArrayCreateCopy(list);
-    return image;
-}
-
-static HBRef<ZDRImage> createImageWithText(HBString* text)
-{
-    auto url = HBURLCreate(text->text());
-    return url && url->copyScheme() ? ZDRImageCreateWithURL(url) : ZDRImageCreateWithPath(text);
-}
-
-static HBRef<ZDRImage> createCubeMap(const HBArray* faces)
-{
-    static HBString* const keys[] = {kZDRImageSubImage1, kZDRImageSubImage2, kZDRImageSubImage3,
-        kZDRImageSubImage4, kZDRImageSubImage5, kZDRImageSubImage6};
-    auto result = ZDRImageCreateWithType(kZDRImageTypeCube);
-    int64_t count = std::min<int64_t>(faces->count(), std::size(keys));
-    for (int64_t i = 0; i < count; i++) {
-        if (auto face = VORMaterialProperty::copyZDRImageFromImage(faces->at(i)))
-            ZDRImageSetAttribute(result, keys[i], face);
-        else
-            ZDRLogWarn("copyZDRImageFromImage: invalid sub-image\n");
-    }
-    return result;
-}
-
-static HBRef<ZDRImage> createImage(const HBRef<HBObject>& image)
-{
-    if (auto text = HBCast<HBString>(image))
-        return createImageWithText(text);
-    if (auto url = HBCast<HBURL>(image))
-        return ZDRImageCreateWithURL(url);
-    if (auto faces = HBCast<HBArray>(image))
-        return createCubeMap(faces);
-    if (auto data = HBCast<HBData>(image))
-        return ZDRImageCreateWithData(data);
-    if (auto picture = HBCast<HGImage>(image))
-        return ZDRImageCreateWithHGImage(picture);
-    return nullptr;
-}
-
-HBRef<ZDRImage> VORMaterialProperty::copyZDRImageFromImage(const HBRef<HBObject>& image)
-{
-    if (!image || HBCast<ZDRImage>(image))
-        return HBCast<ZDRImage>(image);
-    if (auto bitmap = HBCast<HGBitmap>(image)) // as it is now
-        return ZDRImageCreateWithHGImage(HGBitmapCopyImage(bitmap).get());
-    auto key = cacheKey(image);
-    if (auto known = ZDRImageGetCachedImageForSource(key))
-        return known;
-    auto created = createImage(key);
-    if (!created)
-        return nullptr;
-    if (created->type != kZDRImageTypeCube)
-        ZDRImageCacheBitmap(created);
-    ZDRImageCacheImageWithSource(created, key);
-    return created;
-}
-
-HBRef<HBObject> VORMaterialProperty::copyImageFromZDRImage(ZDRImage* image)
-{
-    if (ZDRImageIsDDS(image))
-        return nullptr;
-    ZDRResourceCache* cache = ZDRResourceCacheGetSharedInstance();
-    if (auto source = ZDRResourceCacheGetSource(cache, image))
-        return source;
-    if (HBURL* url = ZDRImageGetURL(image))
-        return url;
-    auto picture = ZDRImageCopyHGImage(image);
-    if (picture)
-        ZDRResourceCacheAddResource(cache, picture, image);
-    return picture;
-}
-
-HBRef<HGImage> VORCopyHGImageFromImage(HBObject* object)
-{
-    if (auto bitmap = HBCast<HGBitmap>(object))
-        return HGBitmapCopyImage(bitmap);
-    return HBCast<HGImage>(object);
 }

@@ -124,10 +124,11 @@ protected:
     void syncPeerModel() override;
 
 private:
-    template <class T> T read(T (*shown)(const ZDREffectSlot* slot)) const;
+    template <auto field> auto value(auto shown) const;
+    template <auto field, class T, class Send>
+    void change(const T& value, HBString* key, Send send);
     void send(uint32_t commandID, HBObject* arguments, const char* word = nullptr);
     template <auto field, auto shownField> auto samplerValue() const;
-    template <auto field, class T> void setSamplerValue(const T& value, HBString* key);
     void sendSampler();
     void sendImageProxy();
     void sendAll();
