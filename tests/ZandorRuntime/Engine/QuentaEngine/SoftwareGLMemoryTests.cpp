@@ -1,6 +1,7 @@
 #include "SceneRenderer.h"
 #include "ZandorRuntime/Primitives/ZDRParametricGeometry.h"
 
+#include <cstdlib>
 #include <malloc.h>
 #include <sys/resource.h>
 
@@ -39,11 +40,17 @@ TEST(SoftwareGLMemoryAlone, StaysWithTheProcessBetweenDraws)
     EXPECT_LT(countPageFaultsOfFrames(), 50'000);
 }
 
+// How Mesa's threads share their memory depends on the machine, so this asks malloc itself: it maps
+// large blocks alone and gives them back, unless it has learnt to keep them.
 TEST(SoftwareGLMemoryAlone, GoesBackToTheSystemAsTheProgramHasSet)
 {
     mallopt(M_TRIM_THRESHOLD, 131072);
-    long count = countPageFaultsOfFrames();
-    EXPECT_TRUE(count == -1 || count > 50'000) << count;
+    SceneRenderer renderer(kHGLProfile3_2Core, makeScene({}));
+    renderer.frame();
+    size_t before = mallinfo2().hblks;
+    void* volatile block = std::malloc(1 << 20);
+    EXPECT_EQ(mallinfo2().hblks, before + 1);
+    std::free(block);
 }
 
 #endif
