@@ -12,89 +12,42 @@
 #include <cstring>
 #include <numbers>
 
-using Curve = ZDRIOColladaCurve;
 using ZDRIOCollada::getAttribute;
 using ZDRIOCollada::getNumbers;
+using ZDRIOCollada::Keys;
 
-void Curve::straighten()
-{
-    inTangents.clear();
-    outTangents.clear();
-    for (Kind& kind : kinds)
-        kind = kind == Step ? Step : Linear;
-}
-
-void Curve::convert(double (*change)(double))
-{
-    for (size_t i = 0; i < values.size(); i++) {
-        values[i] = change(values[i]);
-        if (isBent()) {
-            inTangents[2 * i + 1] = change(inTangents[2 * i + 1]);
-            outTangents[2 * i + 1] = change(outTangents[2 * i + 1]);
-        }
-    }
-}
-
-void Curve::convertToRadians(size_t component)
-{
-    static constexpr double kFactor = std::numbers::pi / 180;
-    for (size_t i = component; i < values.size(); i += stride()) {
-        values[i] *= kFactor;
-        if (isBent()) {
-            inTangents[2 * i + 1] *= kFactor;
-            outTangents[2 * i + 1] *= kFactor;
-        }
-    }
-}
-
-bool Curve::bendsApart() const
+bool ZDRIO_COLLADA_BendsApart(const Keys& keys)
 {
     static constexpr double kSameTime = 1e-4; // as a part of the way
-    size_t count = stride();
-    if (!isBent() || count == 1)
+    size_t count = keys.width;
+    if (!keys.isBent() || count == 1)
         return false;
     if (count > 3)
         return true;
-    for (size_t key = 0; key + 1 < times.size(); key++) {
-        double tolerance = kSameTime * (times[key + 1] - times[key]);
+    for (size_t key = 0; key + 1 < keys.times.size(); key++) {
+        double tolerance = kSameTime * (keys.times[key + 1] - keys.times[key]);
         size_t out = 2 * key * count, in = out + 2 * count;
-        for (size_t i = 2; kinds[key] == Bezier && i < 2 * count; i += 2) {
-            if (std::abs(outTangents[out + i] - outTangents[out]) > tolerance
-                || std::abs(inTangents[in + i] - inTangents[in]) > tolerance)
+        for (size_t i = 2; keys.kinds[key] == Keys::Bezier && i < 2 * count; i += 2) {
+            if (std::abs(keys.out[out + i] - keys.out[out]) > tolerance
+                || std::abs(keys.in[in + i] - keys.in[in]) > tolerance)
                 return true;
         }
     }
     return false;
 }
 
-Curve Curve::ofNumber(size_t index) const
-{
-    Curve curve{times, {}, kinds, {}, {}};
-    for (size_t i = index; i < values.size(); i += stride()) {
-        curve.values.push_back(values[i]);
-        if (isBent()) {
-            auto add = [i](std::vector<double>& to, const std::vector<double>& from) {
-                to.insert(to.end(), {from[2 * i], from[2 * i + 1]});
-            };
-            add(curve.inTangents, inTangents);
-            add(curve.outTangents, outTangents);
-        }
-    }
-    return curve;
-}
-
 // Controllers
 
 // Handles at a third and two thirds of the way let its time pass evenly. With all others it passes
 // as the handles of the first number say.
-static HBRef<ZDRTimingFunction> createTimingFunction(const Curve& curve, size_t key)
+static HBRef<ZDRTimingFunction> createTimingFunction(const Keys& keys, size_t key)
 {
-    if (curve.kinds[key] != Curve::Bezier || key + 1 == curve.times.size())
+    if (keys.kinds[key] != Keys::Bezier || key + 1 == keys.times.size())
         return nullptr;
-    double start = curve.times[key], length = curve.times[key + 1] - start;
-    size_t number = 2 * key * curve.stride(), next = number + 2 * curve.stride();
-    double out = (curve.outTangents[number] - start) / length;
-    double in = (curve.inTangents[next] - start) / length;
+    double start = keys.times[key], length = keys.times[key + 1] - start;
+    size_t number = 2 * key * keys.width, next = number + 2 * keys.width;
+    double out = (keys.out[number] - start) / length;
+    double in = (keys.in[next] - start) / length;
     bool isEven = std::abs(out - 1.0 / 3) < 1e-4 && std::abs(in - 2.0 / 3) < 1e-4;
     if (isEven || !std::isfinite(out) || !std::isfinite(in))
         return nullptr;
@@ -103,20 +56,20 @@ static HBRef<ZDRTimingFunction> createTimingFunction(const Curve& curve, size_t 
 }
 
 // The runtime's are the speeds at the ends of a way. That into a key belongs to the way before it.
-static std::vector<double> makeTangents(const Curve& curve, size_t key, bool isIn)
+static std::vector<double> makeTangents(const Keys& keys, size_t key, bool isIn)
 {
-    const auto& given = isIn ? curve.inTangents : curve.outTangents;
-    size_t stride = curve.stride();
+    const auto& given = isIn ? keys.in : keys.out;
+    size_t stride = keys.width;
     std::vector<double> tangents(2 * stride);
-    auto kind = isIn ? (key ? curve.kinds[key - 1] : Curve::Linear) : curve.kinds[key];
+    auto kind = isIn ? (key ? keys.kinds[key - 1] : Keys::Linear) : keys.kinds[key];
     double sign = isIn ? -1 : 1;
     for (size_t i = 0; i < stride; i++) {
         size_t number = key * stride + i;
         double time = given[2 * number], value = given[2 * number + 1];
-        if (kind == Curve::Bezier) {
-            tangents[2 * i] = 3 * sign * (time - curve.times[key]);
-            tangents[2 * i + 1] = 3 * sign * (value - curve.values[number]);
-        } else if (kind == Curve::Hermite) {
+        if (kind == Keys::Bezier) {
+            tangents[2 * i] = 3 * sign * (time - keys.times[key]);
+            tangents[2 * i + 1] = 3 * sign * (value - keys.values[number]);
+        } else if (kind == Keys::Hermite) {
             tangents[2 * i] = time;
             tangents[2 * i + 1] = value;
         }
@@ -160,54 +113,55 @@ static bool canHold(ZDRBaseType type, size_t count)
 }
 
 // Lights have colours of three numbers.
-static Curve makeOpaque(const Curve& curve)
+static Keys makeOpaque(const Keys& keys)
 {
-    Curve opaque = curve;
+    Keys opaque = keys;
     opaque.straighten();
     opaque.values.clear();
-    for (size_t i = 0; i < curve.values.size(); i += 3)
+    opaque.width = 4;
+    for (size_t i = 0; i < keys.values.size(); i += 3)
         opaque.values.insert(
-            opaque.values.end(), {curve.values[i], curve.values[i + 1], curve.values[i + 2], 1});
+            opaque.values.end(), {keys.values[i], keys.values[i + 1], keys.values[i + 2], 1});
     return opaque;
 }
 
-HBRef<ZDRKeyframeController> ZDRIO_COLLADA_CreateController(const Curve& curve, ZDRBaseType type)
+HBRef<ZDRKeyframeController> ZDRIO_COLLADA_CreateController(const Keys& keys, ZDRBaseType type)
 {
     if (type == kZDRBaseTypeNone) {
         ZDRIOLogWarn("trying to animate kZDRBaseTypeNone\n");
         return nullptr;
     }
-    size_t count = curve.times.size(), stride = curve.stride();
+    size_t count = keys.times.size(), stride = keys.width;
     if (type == kZDRBaseTypeColor4 && stride == 3)
-        return ZDRIO_COLLADA_CreateController(makeOpaque(curve), type);
+        return ZDRIO_COLLADA_CreateController(makeOpaque(keys), type);
     if (!canHold(type, stride)) {
         ZDRIOLogWarn("inconsistent keyframe length\n");
         return nullptr;
     }
-    bool isBent = curve.isBent();
+    bool isBent = keys.isBent();
     std::vector<HBRef<ZDRTimingFunction>> functions(count);
     for (size_t i = 0; isBent && i < count; i++)
-        functions[i] = createTimingFunction(curve, i);
+        functions[i] = createTimingFunction(keys, i);
     bool hasFunctions =
         std::ranges::any_of(functions, [](const auto& function) { return function != nullptr; });
     bool hasModes =
-        std::ranges::any_of(curve.kinds, [](Curve::Kind kind) { return kind != Curve::Linear; });
+        std::ranges::any_of(keys.kinds, [](Keys::Kind kind) { return kind != Keys::Linear; });
 
     auto controller = ZDRKeyframeControllerCreateWithCapacity(
         int64_t(count), type, hasModes, hasFunctions, false, isBent);
     for (size_t i = 0; i < count; i++) {
-        auto kind = curve.kinds[i];
-        auto mode = kind == Curve::Step ? kZDRKeyframeInterpolationDiscrete
-            : kind == Curve::Linear     ? kZDRKeyframeInterpolationLinear
-                                        : kZDRKeyframeInterpolationCubic;
-        auto value = makeValue(&curve.values[i * stride], stride, type);
+        auto kind = keys.kinds[i];
+        auto mode = kind == Keys::Step ? kZDRKeyframeInterpolationDiscrete
+            : kind == Keys::Linear     ? kZDRKeyframeInterpolationLinear
+                                       : kZDRKeyframeInterpolationCubic;
+        auto value = makeValue(&keys.values[i * stride], stride, type);
         std::vector<double> in, out;
         if (isBent) {
-            in = makeTangents(curve, i, true);
-            out = makeTangents(curve, i, false);
+            in = makeTangents(keys, i, true);
+            out = makeTangents(keys, i, false);
         }
         ZDRKeyframeControllerSetKeyframeAtIndex(controller, int64_t(i), &value, mode, functions[i],
-            isBent ? in.data() : nullptr, isBent ? out.data() : nullptr, curve.times[i], 0, 0, 0);
+            isBent ? in.data() : nullptr, isBent ? out.data() : nullptr, keys.times[i], 0, 0, 0);
     }
     return controller;
 }
@@ -263,11 +217,11 @@ bool ZDRIO_COLLADA_CanMoveByParts(
     daeElement* node, ZDRTransforms* resting, const ZDRIOColladaMovements& movements)
 {
     bool changesShape = false, drivesAngle[3] = {};
-    for (const auto& [target, component, curve, group] : movements) {
+    for (const auto& [target, component, keys, group] : movements) {
         std::string_view name = target->transformation->getElementName();
         if (name == "rotate") {
             char axis = ZDRIO_COLLADA_GetRotationAxis(target->transformation);
-            if (component != 3 || (!axis && curve.isBent()))
+            if (component != 3 || (!axis && keys.isBent()))
                 return false;
             if (axis)
                 drivesAngle[axis - 'x'] = true;
@@ -346,9 +300,8 @@ static std::vector<Player> makePlayers(
                 transforms, {v[0], v[1], v[2], v[3] * std::numbers::pi / 180});
         auto place =
             ZDRHBTypeGetModelInfoAtPath(transforms, makePathInElement(movement).get(), true);
-        auto controller = place.address
-            ? ZDRIO_COLLADA_CreateController(movement.curve, place.baseType)
-            : nullptr;
+        auto controller =
+            place.address ? ZDRIO_COLLADA_CreateController(movement.keys, place.baseType) : nullptr;
         if (controller)
             players.push_back({ZDRKeyframeControllerCopyKeyframes(controller), place});
     }
@@ -433,7 +386,7 @@ HBRef<ZDRKeyframeController> ZDRIO_COLLADA_CreateSampledController(
     static constexpr int kMaximumHalvings = 4;
     double duration = 0;
     for (const auto& movement : movements)
-        duration = std::max(duration, movement.curve.times.back());
+        duration = std::max(duration, movement.keys.times.back());
     if (duration * kRate >= kMaximumSamples) {
         ZDRIOLogWarn("The animation of the node %s takes too long, leaving it out",
             getAttribute(node, "id"));

@@ -324,17 +324,6 @@ void AnimationWriter::turnAboutOneAxis(Animation& animation) const
     animation.target += ".ANGLE";
 }
 
-// Documents multiply matrices from the other side.
-static void transpose(Keys& keys)
-{
-    for (size_t i = 0; i < keys.values.size(); i += 16) {
-        for (size_t row = 0; row < 4; row++) {
-            for (size_t column = 0; column < row; column++)
-                std::swap(keys.values[i + 4 * row + column], keys.values[i + 4 * column + row]);
-        }
-    }
-}
-
 // Where a document has other numbers for the same.
 static void translate(const ZDRModelInfo& value, Keys& keys)
 {
@@ -342,7 +331,7 @@ static void translate(const ZDRModelInfo& value, Keys& keys)
     auto light = HBCast<ZDRLight>(value.owner);
     auto node = HBCast<ZDRNode>(value.owner);
     if (keys.width == 16)
-        transpose(keys);
+        keys.transposeMatrices();
     else if (light && value.address == &light->color && keys.width == 4)
         keys = keys.ofNumbers(0, 3);
     else if (node && value.address == &node->hidden)

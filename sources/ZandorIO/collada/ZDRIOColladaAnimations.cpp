@@ -14,13 +14,14 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <numbers>
 
-using Curve = ZDRIOColladaCurve;
 using Target = ZDRIOColladaTarget;
 using ZDRIOCollada::copyText;
 using ZDRIOCollada::getAttribute;
 using ZDRIOCollada::getChild;
 using ZDRIOCollada::getNumbers;
+using ZDRIOCollada::Keys;
 
 // Keys
 
@@ -72,103 +73,103 @@ static std::vector<double> readNumbers(domSource* source)
 }
 
 // Those that the format leaves to the program are straight.
-static Curve::Kind kindWithName(std::string_view name)
+static Keys::Kind kindWithName(std::string_view name)
 {
-    return name == "STEP"   ? Curve::Step
-        : name == "BEZIER"  ? Curve::Bezier
-        : name == "HERMITE" ? Curve::Hermite
-                            : Curve::Linear;
+    return name == "STEP"   ? Keys::Step
+        : name == "BEZIER"  ? Keys::Bezier
+        : name == "HERMITE" ? Keys::Hermite
+                            : Keys::Linear;
 }
 
 // Names that are missing are like the last one.
-static std::vector<Curve::Kind> readKinds(domSource* source, size_t count)
+static std::vector<Keys::Kind> readKinds(domSource* source, size_t count)
 {
-    std::vector<Curve::Kind> kinds;
+    std::vector<Keys::Kind> kinds;
     auto list = getChild(source, "Name_array");
     if (list) {
         auto& names = static_cast<domName_array*>(list)->getValue();
         for (size_t i = 0; i < std::min(names.getCount(), count); i++)
             kinds.push_back(kindWithName(names[i] ? names[i] : ""));
     }
-    kinds.resize(count, kinds.empty() ? Curve::Linear : kinds.back());
+    kinds.resize(count, kinds.empty() ? Keys::Linear : kinds.back());
     return kinds;
 }
 
 // Before its first key a value rests. The runtime would go on backwards.
-static void beginAtZero(Curve& curve)
+static void beginAtZero(Keys& keys)
 {
-    if (curve.times[0] <= 0)
+    if (keys.times[0] <= 0)
         return;
     auto repeat = [](std::vector<double>& numbers, size_t count) {
         std::vector<double> first(numbers.begin(), numbers.begin() + ptrdiff_t(count));
         numbers.insert(numbers.begin(), first.begin(), first.end());
     };
-    size_t stride = curve.stride();
-    repeat(curve.values, stride);
-    if (curve.isBent()) {
-        repeat(curve.inTangents, 2 * stride);
-        repeat(curve.outTangents, 2 * stride);
+    size_t stride = keys.width;
+    repeat(keys.values, stride);
+    if (keys.isBent()) {
+        repeat(keys.in, 2 * stride);
+        repeat(keys.out, 2 * stride);
     }
-    curve.times.insert(curve.times.begin(), 0);
-    curve.kinds.insert(curve.kinds.begin(), Curve::Linear);
+    keys.times.insert(keys.times.begin(), 0);
+    keys.kinds.insert(keys.kinds.begin(), Keys::Linear);
 }
 
 // One exporter writes tangents of one number for each value: how far the handle, a third of the way
 // from the key, lies above or below it.
-static void addTimesToTangents(Curve& curve)
+static void addTimesToTangents(Keys& keys)
 {
-    size_t last = curve.times.size() - 1, stride = curve.stride();
+    size_t last = keys.times.size() - 1, stride = keys.width;
     std::vector<double> in, out;
-    for (size_t i = 0; i < curve.values.size(); i++) {
+    for (size_t i = 0; i < keys.values.size(); i++) {
         size_t key = i / stride;
-        double time = curve.times[key];
-        double before = key ? time - curve.times[key - 1] : 0;
-        double after = key < last ? curve.times[key + 1] - time : 0;
-        in.insert(in.end(), {time - before / 3, curve.values[i] - curve.inTangents[i]});
-        out.insert(out.end(), {time + after / 3, curve.values[i] + curve.outTangents[i]});
+        double time = keys.times[key];
+        double before = key ? time - keys.times[key - 1] : 0;
+        double after = key < last ? keys.times[key + 1] - time : 0;
+        in.insert(in.end(), {time - before / 3, keys.values[i] - keys.in[i]});
+        out.insert(out.end(), {time + after / 3, keys.values[i] + keys.out[i]});
     }
-    curve.inTangents = std::move(in);
-    curve.outTangents = std::move(out);
-    std::ranges::replace(curve.kinds, Curve::Hermite, Curve::Linear);
+    keys.in = std::move(in);
+    keys.out = std::move(out);
+    std::ranges::replace(keys.kinds, Keys::Hermite, Keys::Linear);
 }
 
-static std::optional<Curve> readCurve(domSampler* sampler, const Tables& tables)
+static std::optional<Keys> readKeys(domSampler* sampler, const Tables& tables)
 {
-    Curve curve;
-    curve.times = readNumbers(tables.findInput(sampler, "INPUT"));
-    curve.values = readNumbers(tables.findInput(sampler, "OUTPUT"));
-    size_t count = curve.times.size();
-    if (!count || curve.values.empty())
+    Keys keys;
+    keys.times = readNumbers(tables.findInput(sampler, "INPUT"));
+    keys.values = readNumbers(tables.findInput(sampler, "OUTPUT"));
+    size_t count = keys.times.size();
+    if (!count || keys.values.empty())
         return std::nullopt;
-    if (curve.values.size() % count) {
+    if (keys.values.size() % count) {
         ZDRIOLogWarn("inconsistent keyframe length\n");
         return std::nullopt;
     }
-    if (!std::ranges::all_of(curve.times, [](double time) { return std::isfinite(time); })
-        || !std::ranges::is_sorted(curve.times)) {
+    keys.width = keys.values.size() / count;
+    if (!std::ranges::all_of(keys.times, [](double time) { return std::isfinite(time); })
+        || !std::ranges::is_sorted(keys.times)) {
         ZDRIOLogWarn("Found an animation whose times don't ascend, leaving it out");
         return std::nullopt;
     }
-    curve.kinds = readKinds(tables.findInput(sampler, "INTERPOLATION"), count);
+    keys.kinds = readKinds(tables.findInput(sampler, "INTERPOLATION"), count);
     auto in = tables.findInput(sampler, "IN_TANGENT"),
          out = tables.findInput(sampler, "OUT_TANGENT");
     bool isBent = in && out
-        && std::ranges::any_of(curve.kinds, [](Curve::Kind kind) { return kind >= Curve::Bezier; });
+        && std::ranges::any_of(keys.kinds, [](Keys::Kind kind) { return kind >= Keys::Bezier; });
     if (isBent) {
-        curve.inTangents = readNumbers(in);
-        curve.outTangents = readNumbers(out);
-        if (curve.inTangents.size() == curve.values.size()
-            && curve.outTangents.size() == curve.values.size())
-            addTimesToTangents(curve);
-        isBent = curve.inTangents.size() == 2 * curve.values.size()
-            && curve.outTangents.size() == 2 * curve.values.size();
+        keys.in = readNumbers(in);
+        keys.out = readNumbers(out);
+        if (keys.in.size() == keys.values.size() && keys.out.size() == keys.values.size())
+            addTimesToTangents(keys);
+        isBent =
+            keys.in.size() == 2 * keys.values.size() && keys.out.size() == 2 * keys.values.size();
         if (!isBent)
             ZDRIOLogErr("invalid tangent buffer length");
     }
     if (!isBent)
-        curve.straighten();
-    beginAtZero(curve);
-    return curve;
+        keys.straighten();
+    beginAtZero(keys);
+    return keys;
 }
 
 // What is driven
@@ -249,7 +250,7 @@ struct AnimationReader {
     void addChannels(const Target& target, const std::vector<std::string>& words,
         const std::function<HBRef<ZDRKeyframeController>(ZDRBaseType)>& createController,
         ZDRAnimationGroup* group);
-    void addValue(const Target& target, Curve curve, ZDRAnimationGroup* group);
+    void addValue(const Target& target, Keys keys, ZDRAnimationGroup* group);
     void addMovements(domNode* node, ZDRIOColladaMovements& movements);
     void addMovement(ZDRIOColladaMovement& movement);
     void play(ZDRAnimationGroup* group, size_t index);
@@ -292,41 +293,36 @@ void AnimationReader::addChannels(const Target& target, const std::vector<std::s
 }
 
 // The runtime's matrices have the translation in the last row.
-static void transposeMatrices(Curve& curve)
+static void transposeMatrices(Keys& keys)
 {
-    for (size_t i = 0; i < curve.values.size(); i += 16) {
-        double* m = &curve.values[i];
-        for (int row = 0; row < 4; row++) {
-            for (int column = 0; column < row; column++)
-                std::swap(m[4 * row + column], m[4 * column + row]);
-        }
-        m[3] = m[7] = m[11] = 0;
-        m[15] = 1;
-    }
+    keys.transposeMatrices();
+    keys.convert([](size_t place, double number) {
+        return place == 15 ? 1 : place % 4 == 3 ? 0 : number;
+    });
 }
 
 // A colour or another value that no transformation element has.
-void AnimationReader::addValue(const Target& target, Curve curve, ZDRAnimationGroup* group)
+void AnimationReader::addValue(const Target& target, Keys keys, ZDRAnimationGroup* group)
 {
     if (target.convert)
-        curve.convert(target.convert);
-    auto add = [&](const std::vector<std::string>& words, const Curve& part) {
+        keys.convert([&target](size_t, double number) { return target.convert(number); });
+    auto add = [&](const std::vector<std::string>& words, const Keys& part) {
         addChannels(
             target, words,
             [&](ZDRBaseType type) { return ZDRIO_COLLADA_CreateController(part, type); }, group);
     };
-    if (curve.stride() > 4) // its numbers have no names
-        curve.straighten();
-    if (curve.stride() == 16)
-        transposeMatrices(curve);
-    bool isColor =
-        !target.words.empty() && target.words.back().ends_with("olor") && curve.stride() > 1;
-    if (!curve.bendsApart() && !(isColor && curve.isBent())) // the runtime bends no whole colours
-        return add(target.words, curve);
-    for (size_t i = 0; i < curve.stride(); i++) {
+    if (keys.width > 4) // its numbers have no names
+        keys.straighten();
+    if (keys.width == 16)
+        transposeMatrices(keys);
+    bool isColor = !target.words.empty() && target.words.back().ends_with("olor") && keys.width > 1;
+    bool isBentColor = isColor && keys.isBent(); // the runtime bends no whole ones
+    if (!isBentColor && !ZDRIO_COLLADA_BendsApart(keys))
+        return add(target.words, keys);
+    for (size_t i = 0; i < keys.width; i++) {
         auto words = target.words;
         words.emplace_back(1, (isColor ? "rgba" : "xyzw")[i]);
-        add(words, curve.ofNumber(i));
+        add(words, keys.ofNumbers(i));
     }
 }
 
@@ -335,42 +331,45 @@ void AnimationReader::readChannel(
 {
     auto target = import.targets.find(channel);
     auto sampler = Tables::find(tables.samplers, channel->getSource());
-    auto curve =
-        sampler && target != import.targets.end() ? readCurve(sampler, tables) : std::nullopt;
-    if (!curve)
+    auto keys =
+        sampler && target != import.targets.end() ? readKeys(sampler, tables) : std::nullopt;
+    if (!keys)
         return;
     if (!target->second.transformation)
-        return addValue(target->second, std::move(*curve), group);
+        return addValue(target->second, std::move(*keys), group);
     std::string_view kind = target->second.transformation->getElementName();
     int component = target->second.component;
     size_t expected = component >= 0 ? 1 : kind == "matrix" ? 16 : kind == "rotate" ? 4 : 3;
-    if (curve->stride() != expected) {
+    if (keys->width != expected) {
         ZDRIOLogWarn("inconsistent keyframe length\n");
         return;
     }
     if (kind == "rotate" && (component < 0 || component == 3))
-        curve->convertToRadians(component < 0 ? 3 : 0);
+        keys->convert([component](size_t place, double number) {
+            static constexpr double kRadians = std::numbers::pi / 180;
+            return component >= 0 || place == 3 ? number * kRadians : number;
+        });
     auto node = static_cast<domNode*>(target->second.object);
     auto [place, isNew] = places.emplace(std::pair(node, clips), movements.size());
     if (isNew)
         movements.emplace_back(node, ZDRIOColladaMovements());
     auto& all = movements[place->second].second;
-    if (curve->bendsApart()) {
+    if (ZDRIO_COLLADA_BendsApart(*keys)) {
         bool isMatrix = expected == 16;
         for (int i = 0; i < (isMatrix ? 12 : int(expected)); i++) // the last row never changes
             all.push_back({&target->second, isMatrix ? 4 * (i % 4) + i / 4 : i,
-                curve->ofNumber(size_t(i)), group});
+                keys->ofNumbers(size_t(i)), group});
         return;
     }
     if (expected == 16)
-        transposeMatrices(*curve);
-    all.push_back({&target->second, component, std::move(*curve), group});
+        transposeMatrices(*keys);
+    all.push_back({&target->second, component, std::move(*keys), group});
 }
 
 // The parts of a node's own transform.
 void AnimationReader::addMovement(ZDRIOColladaMovement& movement)
 {
-    auto& [target, component, curve, group] = movement;
+    auto& [target, component, keys, group] = movement;
     std::string_view kind = target->transformation->getElementName();
     std::vector<std::string> words;
     if (kind == "matrix") {
@@ -390,15 +389,16 @@ void AnimationReader::addMovement(ZDRIOColladaMovement& movement)
         auto axisAndAngle = getNumbers(target->transformation);
         axisAndAngle.resize(4);
         std::vector<double> values;
-        for (double angle : curve.values) {
+        for (double angle : keys.values) {
             axisAndAngle[3] = angle;
             values.insert(values.end(), axisAndAngle.begin(), axisAndAngle.end());
         }
-        curve.values = std::move(values);
+        keys.values = std::move(values);
+        keys.width = 4;
     }
     addChannels(
         *target, words,
-        [&](ZDRBaseType type) { return ZDRIO_COLLADA_CreateController(curve, type); }, group);
+        [&](ZDRBaseType type) { return ZDRIO_COLLADA_CreateController(keys, type); }, group);
 }
 
 void AnimationReader::addMovements(domNode* node, ZDRIOColladaMovements& all)

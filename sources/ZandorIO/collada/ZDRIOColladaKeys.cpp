@@ -13,6 +13,14 @@
 
 namespace ZDRIOCollada {
 
+void Keys::straighten()
+{
+    in.clear();
+    out.clear();
+    for (Kind& kind : kinds)
+        kind = kind == Step ? Step : Linear;
+}
+
 void Keys::convert(HBFunctionRef<double(size_t place, double number)> change)
 {
     for (size_t i = 0; i < values.size(); i++) {
@@ -20,6 +28,17 @@ void Keys::convert(HBFunctionRef<double(size_t place, double number)> change)
         if (isBent()) {
             in[2 * i + 1] = change(i % width, in[2 * i + 1]);
             out[2 * i + 1] = change(i % width, out[2 * i + 1]);
+        }
+    }
+}
+
+// Documents multiply them from the other side.
+void Keys::transposeMatrices()
+{
+    for (size_t i = 0; i < values.size(); i += 16) {
+        for (size_t row = 0; row < 4; row++) {
+            for (size_t column = 0; column < row; column++)
+                std::swap(values[i + 4 * row + column], values[i + 4 * column + row]);
         }
     }
 }

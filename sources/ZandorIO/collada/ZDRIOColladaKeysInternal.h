@@ -13,9 +13,9 @@ namespace ZDRIOCollada {
 
 // The keys of an animation as documents have them.
 struct Keys {
-    enum Kind : uint8_t { Linear, Step, Bezier }; // of the way to the next key
+    enum Kind : uint8_t { Linear, Step, Bezier, Hermite }; // of the way to the next key
 
-    std::vector<double> times;
+    std::vector<double> times;  // ascending
     std::vector<double> values; // `width` for each key
     size_t width = 1;
     std::vector<Kind> kinds;
@@ -25,8 +25,10 @@ struct Keys {
     bool isBent() const { return !in.empty(); }
     // The numbers of the keys and of their handles, one by one: change(place in the key, number).
     void convert(HBFunctionRef<double(size_t place, double number)> change);
-    Keys ofNumbers(size_t first, size_t count) const; // some of each key's
-    Keys repeated(size_t count) const;                // the one number of each key
+    void straighten();
+    void transposeMatrices();
+    Keys ofNumbers(size_t first, size_t count = 1) const; // some of each key's
+    Keys repeated(size_t count) const;                    // the one number of each key
 
     // Before the first and after the last key the value stays as it is there.
     size_t cut(double time); // the place of the key there, which is added without changing a way
