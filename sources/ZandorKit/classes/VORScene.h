@@ -76,9 +76,10 @@ struct VORScene : VORAnimatable {
         const HBRef<VORAnimatable>& target);
 
     // Saves what has been set up to now in the library's own format, in single precision. Left out
-    // are constraints, filters, levels of detail, GLSL, border colours, custom projections, the
-    // values of custom properties and the scene's own attributes; the speed and timing function of
-    // animations, and those on the system's clock or without a value to start from.
+    // are constraints, filters, gizmos, levels of detail, GLSL, border colours, how floors blur and
+    // jitter, custom projections, the values of custom properties and the scene's own attributes;
+    // the speed and timing function of animations, and those on the system's clock or without a
+    // value to start from. Ready-made shapes come back as plain meshes.
     //
     // Pictures from files are named, not copied: in another folder they are missing. The option
     // kZDRIOSerializationKeepsReferencesToFiles (ZDRImageLoading.h) puts them in when it is false.
@@ -90,9 +91,9 @@ struct VORScene : VORAnimatable {
     // A COLLADA document also leaves out points, floors, backgrounds, pictures that lights project,
     // surroundings of six pictures, anisotropy, the playback speed, and of animations the time
     // offset, how often they repeat and that they reverse. Letters stay in names, blanks and signs
-    // become "_". Ready-made shapes come back as plain meshes, rim lights as ambient ones, and a
-    // pivot as a node. Other programs show unlit materials white or black. A scene that was loaded
-    // with VORSceneSourceCreateLightIfAbsentKey needs that option again.
+    // become "_". Rim lights come back as ambient ones, and a pivot as a node. Other programs show
+    // unlit materials white or black. A scene that was loaded with
+    // VORSceneSourceCreateLightIfAbsentKey needs that option again.
     //
     // Blender plays turns about x, y or z, one of them for each node. It doesn't turn the movement
     // of top-level nodes to its own up axis: what moves there should hang below a common node.

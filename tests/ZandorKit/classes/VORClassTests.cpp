@@ -3,8 +3,11 @@
 #include "ZandorRuntime/Model/ZDRModelDescription.h"
 
 #include "LogLines.h"
+#include "TemporaryFolder.h"
 
 #include <gtest/gtest.h>
+
+#include <set>
 
 // The classes whose tables are walked.
 static VORClass* const kClasses[] = {&kVORBoxClass, &kVORCameraClass, &kVORCapsuleClass,
@@ -68,7 +71,7 @@ static HBRef<HBObject> valueFor(const VORMember& member, const HBRef<HBObject>& 
         return VORBoxValue(HCTransform3D{{0, 2, 0, 0, -2, 0, 0, 0, 0, 0, 2, 0, 1, 2, 3, 1}});
     case kZDRBaseTypePtr:
         if (member.valueClass == &kHBStringClass)
-            return "another text"_hb;
+            return "another"_hb;
         if (member.valueClass == &kHGColorClass)
             return HGColorCreate(0.25, 0.5, 0.75);
         if (member.valueClass == &kHTFontClass)
@@ -92,7 +95,7 @@ static bool areSame(const VORMember& member, const HBRef<HBObject>& a, const HBR
         HCTransform3D first{}, second{}; // rounded where one form is made from another
         return VORWriteValueToTypedBytes(a, &first, member.baseType)
             && VORWriteValueToTypedBytes(b, &second, member.baseType)
-            && ZDRMatrix4x4Distance(first, second) < 1e-9;
+            && ZDRMatrix4x4Distance(first, second) < 1e-6;
     }
     auto path = HBCast<HGPath>(a), otherPath = HBCast<HGPath>(b);
     if (path && otherPath)
@@ -128,6 +131,94 @@ TEST_P(VORClassTables, LeadToValuesThatReachTheRuntime)
             auto shown = object->presentationInstance()->valueForKey(member.name);
             EXPECT_TRUE(areSame(member, shown, value)) << member.name->text();
             EXPECT_EQ(log.take(), std::vector<std::string>()) << member.name->text();
+        }
+    }
+}
+
+namespace {
+
+// Where a node has an object of the class, and what a file of that kind doesn't keep of it.
+struct StoredClass {
+    VORClass* type;
+    HBString* keyPath;
+    std::string file;
+    std::set<std::string_view> lost;
+};
+
+} // namespace
+
+static const StoredClass kStoredClasses[] = {
+    {&kVORNodeClass, nullptr, "scene.zdr", {"gizmo"}},
+    {&kVORNodeClass, nullptr, "scene.dae", {"gizmo", "pivot"}},
+    {&kVORCameraClass, "camera"_hb, "scene.zdr", {"projectionTransform"}},
+    {&kVORCameraClass, "camera"_hb, "scene.dae", {"projectionTransform", "orthographicScale"}},
+    {&kVORLightClass, "light"_hb, "scene.zdr",
+        {"fresnelExponent", "fresnelBias", "fresnelDirection"}},
+    {&kVORLightClass, "light"_hb, "scene.dae", {}},
+    {&kVORFloorClass, "geometry"_hb, "scene.zdr", {"reflectionBlur", "reflectionJittering"}},
+    {&kVORMaterialClass, "geometry.firstMaterial"_hb, "scene.zdr", {}},
+    {&kVORMaterialClass, "geometry.firstMaterial"_hb, "scene.dae", {}},
+    {&kVORMaterialPropertyClass, "geometry.firstMaterial.diffuse"_hb, "scene.zdr", {"borderColor"}},
+    {&kVORMaterialPropertyClass, "geometry.firstMaterial.diffuse"_hb, "scene.dae",
+        {"borderColor", "color", "mappingChannel", "maxAnisotropy"}},
+};
+
+static HBRef<VORNode> makeNode(const HBRef<VORGeometry>& geometry)
+{
+    auto node = VORNode::nodeWithGeometry(geometry);
+    node->setCamera(VORCamera::camera());
+    node->setLight(VORLight::light());
+    node->light()->setType(VORLightTypeSpot);
+    node->setValueForKeyPath(
+        HGImageCreate({.width = 1, .height = 1, .bytesPerRow = 4}, "\0\0\0\xff", 4),
+        "geometry.firstMaterial.diffuse.contents"_hb);
+    return node;
+}
+
+static HBRef<VORObject> objectIn(const HBRef<VORNode>& node, HBString* keyPath)
+{
+    return keyPath ? HBCast<VORObject>(node->valueForKeyPath(keyPath)) : node;
+}
+
+static HBRef<VORScene> saveAndOpen(const HBRef<VORScene>& scene, const std::string& path)
+{
+    auto url = HBURLCreateWithFileSystemPath(path);
+    bool isSaved =
+        path.ends_with(".dae") ? scene->writeToURL(url, nullptr, nullptr) : scene->writeToURL(url);
+    return isSaved ? VORScene::sceneWithURL(url) : nullptr;
+}
+
+static bool comesBack(const StoredClass& stored, const VORMember& member, const std::string& path)
+{
+    auto scene = VORScene::scene();
+    auto node = makeNode(stored.type == &kVORFloorClass ? HBRef<VORGeometry>(VORFloor::floor())
+                                                        : VORBox::boxWithWidth(1, 1, 1, 0));
+    scene->rootNode()->addChildNode(node);
+    auto object = objectIn(node, stored.keyPath);
+    auto value = valueFor(member, object->valueForKey(member.name));
+    object->setValue(value, member.name);
+    auto opened = saveAndOpen(scene, path);
+    auto nodes = opened ? opened->rootNode()->childNodes() : HBArrayOf<VORNode>();
+    auto found = nodes.count() ? objectIn(nodes.at(0), stored.keyPath) : nullptr;
+    return found && areSame(member, found->valueForKey(member.name), value);
+}
+
+// Each value alone, as all others are at first.
+TEST(VORClassTable, LeadsToValuesThatComeBackFromFiles)
+{
+    TemporaryFolder folder;
+    for (const StoredClass& stored : kStoredClasses) {
+        for (const VORClass* type = stored.type; type; type = type->superclass()) {
+            for (const VORMember& member : type->members) {
+                bool isPlain = member.baseType != kZDRBaseTypePtr
+                    || member.valueClass == &kHBStringClass || member.valueClass == &kHGColorClass;
+                if (!member.set || !isPlain)
+                    continue;
+                std::string_view name = member.name->text();
+                EXPECT_NE(
+                    comesBack(stored, member, folder / stored.file), stored.lost.contains(name))
+                    << stored.type->name << "." << name << " in " << stored.file;
+            }
         }
     }
 }
