@@ -77,9 +77,9 @@ struct VORScene : VORAnimatable {
 
     // Saves what has been set up to now in the library's own format, in single precision. Left out
     // are constraints, filters, gizmos, levels of detail, GLSL, border colours, how floors blur and
-    // jitter, custom projections, the values of custom properties and the scene's own attributes;
-    // the speed and timing function of animations, and those on the system's clock or without a
-    // value to start from. Ready-made shapes come back as plain meshes.
+    // jitter, the fresnel term of rim lights, custom projections, the values of custom properties
+    // and the scene's own attributes; the speed and timing function of animations, and those on the
+    // system's clock or without a value to start from. Ready-made shapes come back as plain meshes.
     //
     // Pictures from files are named, not copied: in another folder they are missing. The option
     // kZDRIOSerializationKeepsReferencesToFiles (ZDRImageLoading.h) puts them in when it is false.
