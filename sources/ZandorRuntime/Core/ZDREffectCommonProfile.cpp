@@ -399,6 +399,9 @@ void ZDREffectCommonProfileSetUVSet(
 
 // The floats
 
+static_assert(
+    std::size(kZDREffectCommonProfileFloats) == kPropertyCount - kZDREffectPropertyShininess);
+
 static bool isFloatProperty(int32_t property)
 {
     return property >= kZDREffectPropertyShininess && property < kPropertyCount;

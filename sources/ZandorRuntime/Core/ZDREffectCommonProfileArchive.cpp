@@ -49,6 +49,7 @@ static constexpr ZDREffectSlotKeys kSlotKeys[kZDREffectSlotCount] = {
 
 static HBString* const kFloatKeys[] = {"shininess"_hb, "reflectivity"_hb, "transparency"_hb,
     "indexOfRefraction"_hb, "fresnelExponent"_hb};
+static_assert(std::size(kFloatKeys) == std::size(kZDREffectCommonProfileFloats));
 
 // Writing
 
