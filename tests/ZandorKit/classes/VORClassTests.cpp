@@ -147,6 +147,8 @@ struct StoredClass {
 
 } // namespace
 
+// Documents have the scale of orthographic cameras only, no colour under a picture, and the channel
+// where a geometry takes the material.
 static const StoredClass kStoredClasses[] = {
     {&kVORNodeClass, nullptr, "scene.zdr", {"gizmo"}},
     {&kVORNodeClass, nullptr, "scene.dae", {"gizmo", "pivot"}},
