@@ -653,24 +653,19 @@ namespace {
 struct Monitor {
     HBRef<ZDRFXRenderPass> pass = ZDRFXRenderPassCreate();
     HBRef<ZDRNode> root;
-    HBRef<ZDRFramebuffer> framebuffer = ZDRFramebufferCreate();
+    HBRef<ZDRFramebuffer> framebuffer;
     int count = 0;
 
     HBRef<ZDRTexture> draw(ZDREngineContext* context)
     {
         count++;
         ZDRRendererContext* renderer = context->rendererContext;
-        ZDRVector4 viewport = ZDRRendererContextGetViewport(renderer);
-        if (!framebuffer->width) {
-            ZDRFramebufferSetSize(framebuffer, 32, 32);
-            ZDRFramebufferAddRenderTarget(framebuffer, kZDRFramebufferColorSlot0Key,
-                ZDRRenderTargetCreate(kZDRRenderBufferTypeColor, 0, true).get());
+        if (!framebuffer) {
+            framebuffer = ZDRFramebufferCreateWithSize({32, 32});
             ZDRRendererContextSetupFramebuffer(renderer, framebuffer);
         }
         ZDRRendererContextBindFramebuffer(renderer, framebuffer);
-        ZDRRendererContextSetViewport(renderer, {0, 0, 32, 32});
         ZDRQuentaEngineRenderNodeTree(context, pass, root);
-        ZDRRendererContextSetViewport(renderer, viewport);
         ZDRRendererContextUnbindFramebuffer(renderer);
         return ZDRFramebufferGetTextureWithSlot(framebuffer, kZDRFramebufferColorSlot0Key);
     }
