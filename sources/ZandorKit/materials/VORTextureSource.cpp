@@ -4,7 +4,6 @@
 #include "ZandorRuntime/Core/ZDRResourceCache.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
-#include "ZandorRuntime/Engine/FX/ZDRRenderTarget.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRTextureProxy.h"
