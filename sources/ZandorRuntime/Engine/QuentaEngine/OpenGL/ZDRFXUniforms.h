@@ -12,6 +12,7 @@ struct ZDRFXUniforms {
     }
 
     template <class T> void set(int64_t index, const T& value) const { set(index, &value, 1); }
+    // For integers and samplers. GL refuses it for a float, which needs 1.0f.
     void set(int64_t index, int32_t value) const
     {
         ZDRRendererContextSetIntUniformAtLocation(renderer, at(index), value);
