@@ -160,12 +160,14 @@ void VORTransaction::postCommandWithContext(HBObject* context, VORObject* object
 {
     ZDRTransaction* transaction = ZDRTransactionGetCurrent();
     auto coreObject = object ? object->coreObject() : nullptr;
+    if (context && !HBTypeIsZDREntity(coreObject)) // a renderer's engine is in no scene
+        coreObject = context;
     if (!ZDRTransactionIsImmediate(transaction)) {
         ZDRTransactionAddCommand(transaction, context, object, coreObject, commandID, arguments,
             keyPath, keyPath != nullptr, applyFunction);
         return;
     }
-    HBRef<HBObject> changed = coreObject ? coreObject : HBRef(context);
+    HBRef<HBObject> changed = coreObject;
     HBRef<HBObject> attached = coreObjectIn(arguments);
     // A flush locks several scenes, too, and another thread may attach things the other way round:
     // both lock the older scene first.

@@ -57,8 +57,9 @@ struct VORTransaction : VORObject {
 
     // Hands a change to the runtime. The function gets the object, the number, the arguments and
     // the key path under the lock of the scene; it must not ask the object for values that its own
-    // thread may be changing. The context says which scene, for objects without a runtime object.
-    // With a key path the arguments are a ZDRValue, and the change can animate.
+    // thread may be changing. The context says which scene, for objects whose runtime object is in
+    // none, such as renderers. With a key path the arguments are a ZDRValue, and the change can
+    // animate.
     static void postCommandWithContext(HBObject* context, VORObject* object, uint32_t commandID,
         HBObject* arguments, HBString* keyPath, ZDRCommandApplyFunction applyFunction);
 

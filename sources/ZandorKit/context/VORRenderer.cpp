@@ -6,7 +6,6 @@
 #include "ZandorKit/classes/VORAnimatableInternal.h"
 #include "ZandorKit/context/VORRendererInternal.h"
 #include "ZandorKit/utils/VORLog.h"
-#include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
@@ -56,9 +55,6 @@ bool VORRendererReserved::apply(
         ZDRFXInvalidatePasses(context);
         break;
     }
-    // Whoever shows the scene may have drawn between the setter and this.
-    if (auto scene = own.coreScene())
-        HBNotificationPost(kZDRSceneDidUpdateNotification, scene);
     return true;
 }
 
