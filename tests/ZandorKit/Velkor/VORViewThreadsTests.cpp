@@ -12,13 +12,20 @@ static void throwAround(const HBRef<VOREventHandler>& handler)
     handler->mouseUp({.location = {14, 12}, .time = HBClockNow()});
 }
 
-// The node belongs to that thread. The user turns a copy of what it shows.
-TEST(VORViewThreads, TurnTheSceneWhileAThreadMovesItsCamera)
+// It looks through the scene's own camera at first.
+static HBRef<VORView> makeTurnableView()
 {
     auto view = VORView::viewWithFrame({0, 0, 200, 200});
     view->setScene(makeHalf());
     view->setAllowsCameraControl(true);
     VORTransaction::flush();
+    return view;
+}
+
+// The node belongs to that thread. The user turns a copy of what it shows.
+TEST(VORViewThreads, TurnTheSceneWhileAThreadMovesItsCamera)
+{
+    auto view = makeTurnableView();
     auto eye = view->pointOfView();
     ASSERT_TRUE(eye);
     std::atomic<bool> isOver = false;
@@ -46,10 +53,7 @@ TEST(VORViewThreads, TurnTheSceneWhileAThreadMovesItsCamera)
 // The scene's own camera stays where it is, also when the view looks through it again.
 TEST(VORViewThreads, ChooseTheCameraDuringAPan)
 {
-    auto view = VORView::viewWithFrame({0, 0, 200, 200});
-    view->setScene(makeHalf());
-    view->setAllowsCameraControl(true);
-    VORTransaction::flush();
+    auto view = makeTurnableView();
     auto eye = view->pointOfView();
     ASSERT_TRUE(eye);
     std::atomic<bool> isOver = false;
