@@ -43,6 +43,14 @@ private:
         uint64_t data = 0;   // bytes
     };
 
+    // An array or dictionary until all that it refers to has been read.
+    struct Open {
+        Made& made;
+        bool isDictionary; // refers to its keys, then to its values
+        uint64_t at, count;
+        size_t first; // of `elements`
+    };
+
     std::nullptr_t fail(const char* reason)
     {
         failure = failure ? failure : reason;
@@ -50,14 +58,15 @@ private:
     }
 
     bool readTrailer();
-    const Made* read(uint64_t number, uint32_t depth);
+    const Made* read(uint64_t number);
     HBRef<HBObject> readNumber(uint8_t marker, uint64_t at);
-    HBRef<HBObject> readSequence(Made& made, uint8_t marker, uint64_t at, uint32_t depth);
+    HBRef<HBObject> readSequence(Made& made, uint8_t marker, uint64_t at);
     bool readLength(uint64_t& at, uint64_t& length);
     HBRef<HBObject> readText(uint8_t kind, uint64_t at, uint64_t length);
-    HBRef<HBObject> readArray(Made& made, uint64_t at, uint64_t length, uint32_t depth);
-    HBRef<HBObject> readDictionary(Made& made, uint64_t at, uint64_t length, uint32_t depth);
-    HBObject* readElement(Made& made, uint64_t at, uint32_t depth);
+    void readElements();
+    void add(const Made& element, Made& made);
+    void close();
+    HBRef<HBObject> createDictionary(std::span<HBObject* const> contents);
 
     HBData* data;
     HBByteReader file;
@@ -65,6 +74,8 @@ private:
     uint64_t end = 0;     // of the objects; their offsets begin here
     uint64_t claimed = 0; // bytes of the sequences read so far
     std::vector<Made> objects;
+    std::vector<Open> open; // each inside the one before it; recursion would need a large stack
+    std::vector<HBObject*> elements; // of all that is open
 };
 
 } // namespace
@@ -73,8 +84,10 @@ HBRef<HBObject> Reader::readList()
 {
     if (!readTrailer())
         return fail("the table of its objects lies outside");
-    const Made* top = read(topObject, 0);
-    return top ? top->object : nullptr;
+    const Made* top = read(topObject);
+    while (!failure && !open.empty())
+        readElements();
+    return failure ? nullptr : top->object;
 }
 
 bool Reader::readTrailer()
@@ -96,7 +109,8 @@ bool Reader::readTrailer()
     return true;
 }
 
-const Reader::Made* Reader::read(uint64_t number, uint32_t depth)
+// What is still without its object has just been opened.
+const Reader::Made* Reader::read(uint64_t number)
 {
     if (number >= objects.size())
         return fail("it refers to an object that is not there");
@@ -107,11 +121,11 @@ const Reader::Made* Reader::read(uint64_t number, uint32_t depth)
             return fail("an object lies outside");
         uint8_t marker = file.read1(at);
         made.object = marker < kHBPropertyListData ? readNumber(marker, at + 1)
-                                                   : readSequence(made, marker, at + 1, depth);
-    }
-    if (depth + made.height > kHBPropertyListMaximumDepth)
+                                                   : readSequence(made, marker, at + 1);
+    } else if (open.size() + made.height > kHBPropertyListMaximumDepth) {
         return fail(kHBPropertyListTooDeep);
-    return made.object ? &made : nullptr;
+    }
+    return failure ? nullptr : &made;
 }
 
 // Of 128 bits. Other programs write those from 2^63 on in this way.
@@ -148,8 +162,8 @@ HBRef<HBObject> Reader::readNumber(uint8_t marker, uint64_t at)
     return fail(kHBPropertyListUnknownKind);
 }
 
-// Everything that has a length.
-HBRef<HBObject> Reader::readSequence(Made& made, uint8_t marker, uint64_t at, uint32_t depth)
+// Everything that has a length. Arrays and dictionaries are only opened.
+HBRef<HBObject> Reader::readSequence(Made& made, uint8_t marker, uint64_t at)
 {
     uint8_t kind = marker & 0xF0;
     uint64_t unit = kind == kHBPropertyListUTF16 ? 2
@@ -173,11 +187,12 @@ HBRef<HBObject> Reader::readSequence(Made& made, uint8_t marker, uint64_t at, ui
         return readText(kind, at, length);
     case kHBPropertyListArray:
     case kHBPropertyListDictionary:
-        if (depth == kHBPropertyListMaximumDepth) // an object inside itself ends here, too
+        if (open.size() == kHBPropertyListMaximumDepth) // an object inside itself ends here, too
             return fail(kHBPropertyListTooDeep);
         made.height = 1;
-        return kind == kHBPropertyListArray ? readArray(made, at, length, depth + 1)
-                                            : readDictionary(made, at, length, depth + 1);
+        open.push_back({made, kind == kHBPropertyListDictionary, at, length * unit / referenceSize,
+            elements.size()});
+        return nullptr;
     }
     return fail(kHBPropertyListUnknownKind);
 }
@@ -217,52 +232,57 @@ HBRef<HBObject> Reader::readText(uint8_t kind, uint64_t at, uint64_t length)
     return text ? std::move(text) : HBRef<HBString>(fail("a text is not valid"));
 }
 
-HBRef<HBObject> Reader::readArray(Made& made, uint64_t at, uint64_t length, uint32_t depth)
+// Those of what was opened last, up to one that has to be read before.
+void Reader::readElements()
 {
-    std::vector<HBRef<HBObject>> elements;
-    elements.reserve(length);
-    for (uint64_t i = 0; i < length; i++) {
-        HBObject* element = readElement(made, at + i * referenceSize, depth);
-        if (!element)
-            return nullptr;
-        elements.push_back(element);
+    const Open last = open.back();
+    for (uint64_t i = elements.size() - last.first; i < last.count; i++) {
+        const Made* element = read(file.read(last.at + i * referenceSize, referenceSize));
+        if (!element || !element->object)
+            return;
+        add(*element, last.made);
     }
-    return HBArrayCreateWithVector(std::move(elements));
+    if (!failure)
+        close();
 }
 
-HBRef<HBObject> Reader::readDictionary(Made& made, uint64_t at, uint64_t length, uint32_t depth)
+void Reader::add(const Made& element, Made& made)
+{
+    elements.push_back(element.object);
+    made.height = std::max(made.height, element.height + 1);
+    // A few shared arrays can stand for more values than any program could walk.
+    uint64_t values = uint64_t(made.values) + element.values;
+    if (values > std::clamp<uint64_t>(file.size(), kValuesOnTrust, UINT32_MAX))
+        fail("it unfolds to far more values than it has bytes");
+    made.values = uint32_t(values);
+    // Whoever reads data copies it at each of its places. Programs do share what is equal.
+    made.data += element.data;
+    if (made.data > kDataOnTrust && made.data / kDataFactor > file.size())
+        fail("it unfolds to far more data than it has bytes");
+}
+
+void Reader::close()
+{
+    const Open& last = open.back();
+    auto contents = std::span(elements).subspan(last.first);
+    last.made.object = last.isDictionary
+        ? createDictionary(contents)
+        : HBArrayCreateWithVector({contents.begin(), contents.end()});
+    elements.resize(last.first);
+    open.pop_back();
+}
+
+HBRef<HBObject> Reader::createDictionary(std::span<HBObject* const> contents)
 {
     HBDictionary::Table table;
-    table.reserve(std::min<uint64_t>(length, 64)); // all keys may be the same one
-    for (uint64_t i = 0; i < length; i++) {
-        HBObject* key = readElement(made, at + i * referenceSize, depth);
-        HBObject* value =
-            key ? readElement(made, at + (length + i) * referenceSize, depth) : nullptr;
-        if (!value)
-            return nullptr;
-        if (!HBCast<HBString>(key))
+    size_t count = contents.size() / 2;
+    table.reserve(std::min<size_t>(count, 64)); // all keys may be the same one
+    for (size_t i = 0; i < count; i++) {
+        if (!HBCast<HBString>(contents[i]))
             return fail(kHBPropertyListKeyIsNoText);
-        table.set(key, value);
+        table.set(contents[i], contents[count + i]);
     }
     return HBCreate<HBDictionary>(std::move(table));
-}
-
-HBObject* Reader::readElement(Made& made, uint64_t at, uint32_t depth)
-{
-    const Made* element = read(file.read(at, referenceSize), depth);
-    if (!element)
-        return nullptr;
-    // A few shared arrays can stand for more values than any program could walk.
-    if (uint64_t(made.values) + element->values
-        > std::clamp<uint64_t>(file.size(), kValuesOnTrust, UINT32_MAX))
-        return fail("it unfolds to far more values than it has bytes");
-    made.values += element->values;
-    // Whoever reads data copies it at each of its places. Programs do share what is equal.
-    made.data += element->data;
-    if (made.data > kDataOnTrust && made.data / kDataFactor > file.size())
-        return fail("it unfolds to far more data than it has bytes");
-    made.height = std::max(made.height, element->height + 1);
-    return element->object;
 }
 
 HBRef<HBObject> HBPropertyListReadBinary(HBData* data, std::string& failure)

@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <pthread.h>
 
 using std::string_literals::operator""s;
 
@@ -429,4 +430,19 @@ TEST(HBPropertyList, ReadsDeepAndSharedArraysWithinReason)
     EXPECT_NE(read(arrays(shared)), nullptr);
     shared[3000] = {1};
     EXPECT_EQ(read(arrays(shared)), nullptr);
+}
+
+TEST(HBPropertyList, ReadsDeepListsOnThreadsWithSmallStacks)
+{
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    ASSERT_EQ(pthread_attr_setstacksize(&attributes, 2 << 20), 0);
+    pthread_t thread;
+    auto readDeepList = [](void*) -> void* {
+        EXPECT_NE(read(arrays(chain(2500, 1))), nullptr);
+        return nullptr;
+    };
+    ASSERT_EQ(pthread_create(&thread, &attributes, readDeepList, nullptr), 0);
+    pthread_join(thread, nullptr);
+    pthread_attr_destroy(&attributes);
 }
