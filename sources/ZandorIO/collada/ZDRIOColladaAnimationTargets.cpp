@@ -7,7 +7,6 @@
 #include "ZandorIO/collada/ZDRIOColladaShininessInternal.h"
 
 #include <algorithm>
-#include <deque>
 
 using ZDRIOCollada::getAttribute;
 using ZDRIOCollada::getChildren;
@@ -109,18 +108,72 @@ static double (*findConversion(daeElement* element))(double)
 
 // Elements
 
-// The nearest element below, level by level, that has the identifier.
-static daeElement* findScoped(daeElement* element, std::string_view sid)
+namespace {
+
+// Finds the nearest element below another one, level by level, that has a scoped identifier. To
+// walk down from there for each channel takes quadratic time. So elements are numbered in the order
+// of their document, in which what lies below one follows it.
+class ScopedElements {
+public:
+    daeElement* find(daeElement* above, std::string_view sid); // or null
+
+private:
+    struct Place {
+        size_t number, level;
+        daeElement* element;
+    };
+    struct Namesakes {
+        std::vector<Place> places;                                // in ascending order
+        std::unordered_map<const daeElement*, daeElement*> found; // by what they were looked for in
+    };
+    struct Span {
+        size_t number = 0, end = 0;
+    };
+    void addTree(daeElement* element, size_t level);
+    static daeElement* findNearest(const std::vector<Place>& places, const Span& span);
+
+    size_t count = 0;
+    std::unordered_map<const daeElement*, Span> spans;
+    std::unordered_map<std::string, Namesakes> namesakes;
+};
+
+} // namespace
+
+void ScopedElements::addTree(daeElement* element, size_t level)
 {
-    std::deque<daeElement*> waiting{element};
-    for (; !waiting.empty(); waiting.pop_front()) {
-        for (auto child : getChildren(waiting.front())) {
-            if (getAttribute(child, "sid") == sid)
-                return child;
-            waiting.push_back(child);
-        }
+    size_t number = count++;
+    if (std::string sid = getAttribute(element, "sid"); !sid.empty())
+        namesakes[sid].places.push_back({number, level, element});
+    for (auto child : getChildren(element))
+        addTree(child, level + 1);
+    spans[element] = {number, count};
+}
+
+daeElement* ScopedElements::findNearest(const std::vector<Place>& places, const Span& span)
+{
+    const Place* nearest = nullptr;
+    for (auto place = std::ranges::upper_bound(places, span.number, {}, &Place::number);
+         place != places.end() && place->number < span.end; ++place) {
+        if (!nearest || place->level < nearest->level)
+            nearest = &*place;
     }
-    return nullptr;
+    return nearest ? nearest->element : nullptr;
+}
+
+daeElement* ScopedElements::find(daeElement* above, std::string_view sid)
+{
+    auto library = above;
+    while (!spans.contains(library) && library->getParent() && library->getParent()->getParent())
+        library = library->getParent();
+    if (!spans.contains(library))
+        addTree(library, 0);
+    auto all = namesakes.find(std::string(sid));
+    if (all == namesakes.end())
+        return nullptr;
+    auto [known, isNew] = all->second.found.try_emplace(above);
+    if (isNew)
+        known->second = findNearest(all->second.places, spans[above]);
+    return known->second;
 }
 
 static bool isTransformation(daeElement* element)
@@ -155,20 +208,34 @@ static int findComponent(daeElement* transformation, std::string_view member)
     return found == last ? -2 : int(found - kNames);
 }
 
+namespace {
+
+struct TargetFinder {
+    ZDRIOColladaImport& import;
+    ScopedElements scoped{};
+
+    daeElement* findObject(
+        daeElement* channel, const std::string& identifier, std::string_view path);
+    ZDRIOColladaTarget findTarget(std::string_view address, daeElement* channel);
+    void findTargets(domAnimation* animation);
+};
+
+} // namespace
+
 // Some tools give a node the identifier of what it shows.
-static daeElement* findObject(
+daeElement* TargetFinder::findObject(
     daeElement* channel, const std::string& identifier, std::string_view path)
 {
     auto element = ZDRIOCollada::findElementWithID(channel, identifier);
     std::string_view sid = path.substr(0, path.find_first_of("./"));
-    if (!element || sid.empty() || findScoped(element, sid))
+    if (!element || sid.empty() || scoped.find(element, sid))
         return element;
     auto node = ZDRIOCollada::findNamesake(element, domNode::ID());
     return node ? node : element;
 }
 
 // An object without an element behind it stands for an address that leads nowhere.
-static ZDRIOColladaTarget findTarget(std::string_view address, daeElement* channel)
+ZDRIOColladaTarget TargetFinder::findTarget(std::string_view address, daeElement* channel)
 {
     ZDRIOColladaTarget target;
     size_t end = std::min(address.find_first_of("([/"), address.size());
@@ -181,7 +248,7 @@ static ZDRIOColladaTarget findTarget(std::string_view address, daeElement* chann
 
     for (std::string_view word : HBSplit(path, ".")) {
         for (std::string_view part : HBSplit(word, "/"))
-            element = element && !part.empty() ? findScoped(element, part) : nullptr;
+            element = element && !part.empty() ? scoped.find(element, part) : nullptr;
         if (element && target.sid.empty())
             target.sid = word;
         if (element && isTransformation(element)) {
@@ -207,9 +274,7 @@ static ZDRIOColladaTarget findTarget(std::string_view address, daeElement* chann
     return target;
 }
 
-// All channels
-
-static void findTargets(domAnimation* animation, ZDRIOColladaImport& import)
+void TargetFinder::findTargets(domAnimation* animation)
 {
     auto& channels = animation->getChannel_array();
     for (size_t i = 0; i < channels.getCount(); i++) {
@@ -223,17 +288,18 @@ static void findTargets(domAnimation* animation, ZDRIOColladaImport& import)
     }
     auto& members = animation->getAnimation_array();
     for (size_t i = 0; i < members.getCount(); i++)
-        findTargets(members[i], import);
+        findTargets(members[i]);
 }
 
 void ZDRIO_COLLADA_FindAnimationTargets(ZDRIOColladaImport& import)
 {
+    TargetFinder finder{import};
     for (auto root : import.documents.roots()) {
         auto& libraries = root->getLibrary_animations_array();
         for (size_t i = 0; i < libraries.getCount(); i++) {
             auto& animations = libraries[i]->getAnimation_array();
             for (size_t k = 0; k < animations.getCount(); k++)
-                findTargets(animations[k], import);
+                finder.findTargets(animations[k]);
         }
     }
 }

@@ -1,4 +1,5 @@
 #include "Host/Base/HBFormat.h"
+#include "Host/Base/HBURL.h"
 #include "ZandorIO/Core/ZDRIOLog.h"
 #include "ZandorIO/ZDRLibrary.h"
 #include "ZandorIO/collada/ZDRIOColladaAnimationsInternal.h"
@@ -42,11 +43,15 @@ struct Tables {
             samplers.emplace(getAttribute(samplerElements[i], "id"), samplerElements[i]);
     }
 
+    // References have identifiers escaped, and some tools escape both.
     template <class T>
     static T* find(const std::unordered_map<std::string, T*>& elements, const daeURI& uri)
     {
-        std::string_view text = uri.originalStr();
-        auto found = elements.find(std::string(text.substr(text.find('#') + 1)));
+        std::string identifier = uri.originalStr();
+        identifier.erase(0, identifier.find('#') + 1);
+        auto found = elements.find(HBURLDecode(identifier));
+        if (found == elements.end())
+            found = elements.find(identifier);
         return found != elements.end() ? found->second : nullptr;
     }
 

@@ -39,8 +39,17 @@ Documents::Documents()
     resolvers.append(new ElementResolver(model)); // destroyed with the model
 }
 
+// A text in memory may come with the zero at its string's end. UTF-16 has one in its first letter.
+static std::string_view cutAtZero(std::string_view text)
+{
+    static constexpr size_t kFirstLetter = 4; // with the mark before it
+    size_t end = text.find('\0');
+    return end < kFirstLetter ? text : text.substr(0, end);
+}
+
 domCOLLADA* Documents::open(HBURL* url, std::string_view text)
 {
+    text = cutAtZero(text);
     auto name = url->copyAbsoluteURL()->text()->text();
     daeURI uri(model, escapeAuthority(name.substr(0, name.find_first_of("?#"))));
     auto document = reader.read(uri, text);

@@ -247,6 +247,37 @@ TEST(ZDRIOColladaAnimations, MoveNodesWithTheIdentifierOfTheirGeometry)
     EXPECT_NEAR(placeOf(scene, "n").x, 5, 1e-5);
 }
 
+// References have them escaped.
+TEST(ZDRIOColladaAnimations, MoveNodesWhateverTheirIdentifiersAre)
+{
+    for (std::string id : {"Würfel", "door 1", "door%201"}) {
+        auto animation = colladaAnimation(id, id + "/t.X", {{0, 1}, {0, 10}});
+        auto node = makeNode(id, "<translate sid=\"t\">0 0 0</translate>");
+        auto scene = loadText(colladaDocument(colladaAnimations(animation), node)).scene;
+        ASSERT_TRUE(scene);
+        showAt(scene, 0.5);
+        EXPECT_NEAR(placeOf(scene, id.c_str()).x, 5, 1e-5) << id;
+    }
+}
+
+// Level by level, within the element that the address names.
+TEST(ZDRIOColladaAnimations, MoveTheNearestOfSeveralNodes)
+{
+    const std::string place = "<translate sid=\"t\">0 0 0</translate>";
+    auto nodes = makeNode("before", place)
+        + makeNode("n", "", makeNode("a", "", makeNode("far", place)) + makeNode("near", place))
+        + makeNode("after", place);
+    auto animation = colladaAnimation("x", "n/t.X", {{0, 1}, {0, 10}})
+        + colladaAnimation("y", "a/t.Y", {{0, 1}, {0, 10}});
+    auto scene = loadText(colladaDocument(colladaAnimations(animation), nodes)).scene;
+    ASSERT_TRUE(scene);
+    showAt(scene, 0.5);
+    const std::pair<const char*, ZDRVector3> places[] = {
+        {"before", {}}, {"far", {0, 5, 0}}, {"near", {5, 0, 0}}, {"after", {}}};
+    for (auto [name, expected] : places)
+        EXPECT_LT(ZDRVector3Length(placeOf(scene, name) - expected), 1e-5) << name;
+}
+
 TEST(ZDRIOColladaAnimations, MoveAnyNodeAsADirectEvaluationDoes)
 {
     unsigned seed = std::random_device()();

@@ -90,6 +90,18 @@ TEST(ZDRIOColladaDocuments, ReadNamesThatAreNotInTheEncodingThatTheyClaim)
     EXPECT_STREQ(nodes[1]->getName(), "W\u00FCrfel \u0081");
 }
 
+// UTF-16 has zeros from its first letter on.
+TEST(ZDRIOColladaDocuments, EndAtTheZeroOfTheirString)
+{
+    std::string plain = "<COLLADA/>", wide = "\xFF\xFE";
+    for (char letter : plain)
+        wide += {letter, '\0'};
+    for (const std::string& text : {plain + '\0', plain + '\0' + "left over", wide}) {
+        Documents documents;
+        EXPECT_TRUE(openText(documents, text)) << text;
+    }
+}
+
 // The schema has a choice or a group in each of these places.
 TEST(ZDRIOColladaDocuments, HoldAnyNumberOfElements)
 {
