@@ -63,9 +63,10 @@ static std::string findSlot(daeElement* element)
 static std::string findPath(daeElement* element)
 {
     static constexpr std::pair<std::string_view, std::string_view> kPaths[] = {{"xfov", "xFov"},
-        {"yfov", "yFov"}, {"xmag", "orthographicScale"}, {"znear", "zNear"}, {"zfar", "zFar"},
-        {"focal_depth", "focalDistance"}, {"sample_radius", "focalBlurRadius"},
-        {"focal_size", "focalSize"}, {"focal_aperture", "aperture"}, {"lookat", "transform"},
+        {"yfov", "yFov"}, {"xmag", "orthographicScale"}, {"ymag", "orthographicScale"},
+        {"znear", "zNear"}, {"zfar", "zFar"}, {"focal_depth", "focalDistance"},
+        {"sample_radius", "focalBlurRadius"}, {"focal_size", "focalSize"},
+        {"focal_aperture", "aperture"}, {"lookat", "transform"},
         {"falloff_angle", "spotOuterAngle"}, {"falloff_exponent", "spotFalloffExponent"},
         {"innerAngle", "spotInnerAngle"}, {"attenuationStart", "attenuationStart"},
         {"attenuationEnd", "attenuationEnd"},
@@ -93,17 +94,20 @@ static std::string findPath(daeElement* element)
 }
 
 // Numbers that mean something else here.
-static double (*findConversion(daeElement* element))(double)
+static std::function<double(double)> findConversion(
+    daeElement* element, const ZDRIOColladaImport& import)
 {
     std::string_view name = element->getElementName();
     if (name == "visibility")
         return [](double isShown) { return isShown != 0 ? 0.0 : 1.0; };
+    if (name == "xmag" || name == "ymag")
+        return [scale = ZDRIO_COLLADA_GetScaleOfMagnification(element, import)](
+                   double size) { return size * scale; };
     auto owner = name == "float" ? element->getParent() : nullptr;
     if (!owner || std::string_view(owner->getElementName()) != "shininess" || !owner->getParent())
         return nullptr;
     bool isBlinn = std::string_view(owner->getParent()->getElementName()) == "blinn";
-    return isBlinn ? [](double value) { return ZDRIOCollada::readShininess(value, true); }
-                   : [](double value) { return ZDRIOCollada::readShininess(value, false); };
+    return [isBlinn](double value) { return ZDRIOCollada::readShininess(value, isBlinn); };
 }
 
 // Elements
@@ -257,7 +261,7 @@ ZDRIOColladaTarget TargetFinder::findTarget(std::string_view address, daeElement
         } else if (target.transformation) {
             member = word;
         } else if (std::string found = element ? findPath(element) : ""; !found.empty()) {
-            target.convert = findConversion(element);
+            target.convert = findConversion(element, import);
             for (std::string_view piece : HBSplit(found, "."))
                 target.words.emplace_back(piece);
         } else if (!word.empty()) {

@@ -32,18 +32,24 @@ static void writeCamera(ZDRIOColladaExportContext& context, ZDRCamera* camera)
 {
     Element element(context.text, "camera");
     context.writeEntryIDAndNameAttributes(camera);
+    const HBString* name = ZDREntityGetName(camera);
+    if (!name || name->text().empty()) // some programs don't look into cameras without one
+        context.text.attribute("name", context.copyIDForEntity(camera));
     const ZDRProjectionInfos& infos = camera->projectionInfos;
     {
         bool isOrthographic = ZDRProjectionInfosGetOrtho(&infos);
         Element optics(context.text,
             {"optics", "technique_common", isOrthographic ? "orthographic" : "perspective"});
-        if (isOrthographic)
-            context.writeValue("xmag", infos.orthographicScale);
+        // Other programs need the shape of the picture. Most are wide.
+        static constexpr double kUsualRatio = 16 / 9.0;
+        double ratio = infos.aspectRatio != 1 ? infos.aspectRatio : kUsualRatio;
+        if (isOrthographic) // half of the shorter side
+            context.writeValue(ratio < 1 ? "xmag" : "ymag", infos.orthographicScale);
         else
             writeFieldsOfView(context, infos);
         bool hasBoth = hasAngle(context, infos.xFov) && hasAngle(context, infos.yFov);
-        if (infos.aspectRatio != 1 && (isOrthographic || !hasBoth))
-            context.writeValue("aspect_ratio", infos.aspectRatio);
+        if (isOrthographic || !hasBoth)
+            context.writeValue("aspect_ratio", ratio);
         context.writeValue("znear", infos.zNear);
         context.writeValue("zfar", infos.zFar);
     }
@@ -131,10 +137,14 @@ static void writeOwnValues(ZDRIOColladaExportContext& context, const ZDRLight* l
         writeVector(context, "bias", fresnel->bias);
         writeVector(context, "direction", fresnel->direction);
     }
-    Element spot(context.text, "spotParameters");
-    context.writeValue("outerAngle", attenuation[kZDRLightSpotOuterAngle]);
-    context.writeValue("falloffExponent", attenuation[kZDRLightSpotFalloffExponent]);
-    context.writeValue("innerAngle", attenuation[kZDRLightSpotInnerAngle]);
+    {
+        Element spot(context.text, "spotParameters");
+        context.writeValue("outerAngle", attenuation[kZDRLightSpotOuterAngle]);
+        context.writeValue("falloffExponent", attenuation[kZDRLightSpotFalloffExponent]);
+        context.writeValue("innerAngle", attenuation[kZDRLightSpotInnerAngle]);
+    }
+    // Some programs take the last colour within a light for its own, also that of the shadow.
+    context.writeColor("color", light->color, 3);
 }
 
 void ZDRIOCollada::writeLights(ZDRIOColladaExportContext& context)

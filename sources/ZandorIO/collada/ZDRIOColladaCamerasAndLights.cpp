@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
 
+#include <algorithm>
 #include <cmath>
 
 using ZDRIOCollada::copyText;
@@ -57,14 +58,26 @@ static void readPerspective(
         ZDRProjectionInfosSetYFov(infos, 0);
 }
 
-static void readOrthographic(daeElement* orthographic, ZDRProjectionInfos* infos)
+double ZDRIO_COLLADA_GetScaleOfMagnification(
+    daeElement* magnification, const ZDRIOColladaImport& import)
+{
+    double ratio = findNumber(magnification->getParent(), "aspect_ratio").value_or(1);
+    if (import.isOn(kZDRIOSceneSourceWasExportedByVorlane) || !(ratio > 0))
+        return 1;
+    bool isWidth = std::string_view(magnification->getElementName()) == "xmag";
+    return std::min(isWidth ? 1 / ratio : ratio, 1.0);
+}
+
+static void readOrthographic(
+    daeElement* orthographic, ZDRProjectionInfos* infos, const ZDRIOColladaImport& import)
 {
     ZDRProjectionInfosSetOrtho(infos, true);
-    auto scale = findNumber(orthographic, "ymag");
-    if (!scale)
-        scale = findNumber(orthographic, "xmag");
-    if (scale)
-        ZDRProjectionInfosSetOrthographicScale(infos, *scale);
+    auto size = getChild(orthographic, "ymag");
+    if (!size)
+        size = getChild(orthographic, "xmag");
+    if (auto numbers = getNumbers(size); !numbers.empty())
+        ZDRProjectionInfosSetOrthographicScale(
+            infos, numbers[0] * ZDRIO_COLLADA_GetScaleOfMagnification(size, import));
 }
 
 // False when there is no projection.
@@ -75,7 +88,7 @@ static bool readOptics(
     if (projection)
         readPerspective(projection, infos, import);
     else if ((projection = getChild(technique, "orthographic")))
-        readOrthographic(projection, infos);
+        readOrthographic(projection, infos, import);
     else
         return false;
     if (auto ratio = findNumber(projection, "aspect_ratio"))

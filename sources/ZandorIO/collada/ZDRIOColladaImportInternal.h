@@ -6,6 +6,7 @@
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMeshSource.h"
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <unordered_map>
@@ -60,7 +61,7 @@ struct ZDRIOColladaTarget {
     daeElement* object = nullptr;     // what has a counterpart in the scene: a node, an effect, ...
     std::vector<std::string> words{}; // of the key path that begins there
     std::string sid{};                // the first one that led to an element
-    double (*convert)(double) = nullptr; // from the document's numbers, where they are others
+    std::function<double(double)> convert{}; // from the document's numbers, where they are others
 
     // For nodes, in place of words.
     daeElement* transformation = nullptr;
@@ -227,6 +228,10 @@ void ZDRIO_COLLADA_ReadOverrideInput(
 void ZDRIO_COLLADA_ReadCameraLibrary(
     const domLibrary_cameras_Array& libraries, ZDRIOColladaImport& import);
 ZDRCamera* ZDRIO_COLLADA_ReadCamera(domCamera* camera, bool lookUpOnly, ZDRIOColladaImport& import);
+// An <xmag> is half of the width that is seen, and a <ymag> half of the height. Times this it is
+// half of the shorter side. Our own documents have that already.
+double ZDRIO_COLLADA_GetScaleOfMagnification(
+    daeElement* magnification, const ZDRIOColladaImport& import);
 void ZDRIO_COLLADA_ReadLightLibrary(
     const domLibrary_lights_Array& libraries, ZDRIOColladaImport& import);
 ZDRLight* ZDRIO_COLLADA_ReadLight(domLight* light, bool lookUpOnly, ZDRIOColladaImport& import);

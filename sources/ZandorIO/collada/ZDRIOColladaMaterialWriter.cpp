@@ -199,15 +199,16 @@ void EffectWriter::writeEffectParam(int32_t property)
         write("init_from", context.copyID(slot(property)->image));
     }
     const ZDRTextureSampler* sampler = samplerOf(slot(property));
+    auto wrap = [](int32_t mode) { return kWraps[(uint32_t(mode) - 1) & 3]; };
     Element param(text, "newparam");
     text.attribute("sid", identifier);
     Element element(text, kSamplers[image->type]);
     write("source", identifier + "_surface");
-    write("wrap_s", kWraps[(sampler->wrapS - 1) & 3]);
+    write("wrap_s", wrap(sampler->wrapS));
     if (image->type != kZDRImageType1D)
-        write("wrap_t", kWraps[(sampler->wrapT - 1) & 3]);
+        write("wrap_t", wrap(sampler->wrapT));
     if (image->type == kZDRImageType3D)
-        write("wrap_p", kWraps[(sampler->wrapP - 1) & 3]);
+        write("wrap_p", wrap(sampler->wrapP));
     write("minfilter", kFilters[sampler->minFilter & 3]);
     write("magfilter", kFilters[sampler->magFilter & 3]);
     write("mipfilter", kFilters[sampler->mipFilter & 3]);
@@ -346,10 +347,16 @@ void EffectWriter::write()
         Element element(context.text, "profile_COMMON");
         for (int32_t property = 0; property < kZDREffectSlotCount; property++)
             writeEffectParam(property);
-        Element technique(context.text, "technique");
-        context.text.attribute("sid", "common");
-        writeShading();
-        writeTechniqueExtra();
+        {
+            Element technique(context.text, "technique");
+            context.text.attribute("sid", "common");
+            writeShading();
+            writeTechniqueExtra();
+        }
+        if (material->doubleSided) { // other programs look for it here
+            Extra extra(context.text);
+            writeSwitch("double_sided", 1, nullptr);
+        }
     }
     writeEffectExtra();
 }

@@ -5,18 +5,18 @@
 
 namespace ZDRIOCollada {
 
-// Documents have the exponent of the highlight, or with Blinn's model, up to 1, its width.
+// Documents have the exponent of the highlight. With Blinn's model, numbers up to 1 are its width.
 
 inline constexpr double kWidestHighlight = 0.64893, kHighlightDecay = -3.3611;
 
 inline double writtenShininess(double shininess, bool isBlinn)
 {
-    return isBlinn && shininess <= 1
+    double exponent = shininess * 100;
+    return isBlinn && exponent <= 1
         ? std::clamp(std::exp(shininess * kHighlightDecay) * kWidestHighlight, 0.0, 1.0)
-        : shininess * 100;
+        : exponent;
 }
 
-// Tools that write more than 1 with Blinn's model mean an exponent.
 inline double readShininess(double value, bool isBlinn)
 {
     return isBlinn && value <= 1

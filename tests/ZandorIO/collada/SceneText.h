@@ -163,6 +163,7 @@ inline void describeNode(ZDRNode* node, const std::string& path, SceneLines& lin
     static const std::set<std::string> kIdentifiers{"id", "kIDKey"};
     if (ZDRCamera* camera = ZDRNodeGetCamera(node)) {
         std::set<std::string> leftOut = kIdentifiers;
+        leftOut.insert("aspectRatio"); // for other programs
         if (ZDRProjectionInfosGetOrtho(&camera->projectionInfos))
             leftOut.insert({"xfov", "yfov"});
         else

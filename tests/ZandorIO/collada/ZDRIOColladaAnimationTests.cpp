@@ -344,6 +344,26 @@ TEST(ZDRIOColladaAnimations, KeepTheirTurnsInOtherUnitsAndAxes)
     EXPECT_NEAR(placeOf(scene, "n").x, 1, 1e-6);
 }
 
+// Half of the width, or of the height, of a picture that is twice as wide as it is high.
+TEST(ZDRIOColladaAnimations, ChangeTheScaleOfCameras)
+{
+    for (auto [name, expected] : {std::pair("xmag", 3.0), {"ymag", 6.0}}) {
+        std::string size = HBFormat("<%s sid=\"m\">4</%s>", name, name);
+        auto camera = "<library_cameras><camera id=\"c\"><optics><technique_common><orthographic>"
+            + size
+            + "<aspect_ratio>2</aspect_ratio></orthographic></technique_common></optics></camera>"
+              "</library_cameras>";
+        auto animation = colladaAnimation("a", "c/m", {{0, 1}, {4, 8}});
+        auto scene = loadText(colladaDocument(camera + colladaAnimations(animation),
+                                  makeNode("n", "", "<instance_camera url=\"#c\"/>")))
+                         .scene;
+        ASSERT_TRUE(scene);
+        showAt(scene, 0.5);
+        auto shown = ZDRNodeGetCamera(findNode(scene, "n"));
+        EXPECT_NEAR(shown->projectionInfos.orthographicScale, expected, 1e-6) << name;
+    }
+}
+
 // Objects that share an address
 
 TEST(ZDRIOColladaAnimations, MoveEverythingThatAnAddressStandsFor)

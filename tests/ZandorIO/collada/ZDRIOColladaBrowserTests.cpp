@@ -43,10 +43,24 @@ static BrowserPicture drawElsewhere(const TemporaryFolder& folder)
     return drawPage(server.url + "/", folder / "elsewhere.png");
 }
 
+// Seen from behind.
+static HBRef<VORNode> makeDoubleSidedCard()
+{
+    auto card = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(0.6, 0.6));
+    auto green = VORMaterial::materialWithColor(HGColorCreate(0, 1, 0));
+    green->setLightingModelName(VORLightingModelLambert);
+    green->setDoubleSided(true);
+    card->geometry()->setFirstMaterial(green);
+    card->setPosition({0, 1.5, 0});
+    card->setRotation({0, 1, 0, 3});
+    return card;
+}
+
 TEST(ZDRIOColladaWriter, MakesOtherProgramsShowTheSame)
 {
     TemporaryFolder folder;
     auto scene = makeTable(folder);
+    scene->rootNode()->addChildNode(makeDoubleSidedCard());
     auto picture = drawHere(folder, scene, "here.png");
     auto file = HBURLCreateWithFileSystemPath(folder / "scene.dae");
     ASSERT_TRUE(scene->writeToURL(file, nullptr, nullptr));

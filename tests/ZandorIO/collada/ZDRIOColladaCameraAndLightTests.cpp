@@ -37,6 +37,15 @@ TEST(ZDRIOColladaCameras, SeeWhatTheDocumentSays)
             {.isOrthographic = true, .scale = 4}},
         {"<orthographic><xmag>4</xmag><ymag>5</ymag></orthographic>", "", nullptr,
             {.isOrthographic = true, .scale = 5}},
+        // The scale is that of the shorter side.
+        {"<orthographic><xmag>4</xmag><aspect_ratio>2</aspect_ratio></orthographic>", "", nullptr,
+            {.isOrthographic = true, .scale = 2, .ratio = 2}},
+        {"<orthographic><xmag>4</xmag><aspect_ratio>0.5</aspect_ratio></orthographic>", "", nullptr,
+            {.isOrthographic = true, .scale = 4, .ratio = 0.5}},
+        {"<orthographic><ymag>4</ymag><aspect_ratio>2</aspect_ratio></orthographic>", "", nullptr,
+            {.isOrthographic = true, .scale = 4, .ratio = 2}},
+        {"<orthographic><ymag>4</ymag><aspect_ratio>0.5</aspect_ratio></orthographic>", "", nullptr,
+            {.isOrthographic = true, .scale = 2, .ratio = 0.5}},
     };
     for (const auto& [projection, extras, option, expected] : cases) {
         auto text = colladaDocument("<library_cameras><camera id=\"c\"><optics><technique_common>"
@@ -54,6 +63,22 @@ TEST(ZDRIOColladaCameras, SeeWhatTheDocumentSays)
                 camera->focalDistance, camera->focalBlurRadius}))
             << projection;
     }
+}
+
+// Those of former releases have it in <xmag>, whatever the ratio.
+TEST(ZDRIOColladaCameras, KeepTheScaleOfOurOwnDocuments)
+{
+    auto text = colladaDocument("<library_cameras><camera id=\"c\"><optics><technique_common>"
+                                "<orthographic><xmag>4</xmag><aspect_ratio>2</aspect_ratio>"
+                                "</orthographic></technique_common></optics></camera>"
+                                "</library_cameras>",
+        "<node name=\"n\"><instance_camera url=\"#c\"/></node>");
+    text.insert(text.find("<created>"),
+        "<contributor><authoring_tool>Vorlane Collada Exporter "
+        "v1.0</authoring_tool></contributor>");
+    auto scene = loadText(text).scene;
+    ASSERT_TRUE(scene);
+    EXPECT_EQ(ZDRNodeGetCamera(findNode(scene, "n"))->projectionInfos.orthographicScale, 4);
 }
 
 TEST(ZDRIOColladaLights, ShineAsTheDocumentSays)

@@ -5,6 +5,7 @@
 #include "ZandorIO/collada/SceneText.h"
 
 #include <random>
+#include <regex>
 
 static HBRef<HBURL> fileIn(const TemporaryFolder& folder, const char* name)
 {
@@ -114,6 +115,7 @@ static HBRef<VORCamera> makeRandomCamera(Random& random)
     camera->setZFar(random.number(10, 90));
     camera->setAutomaticallyAdjustsZRange(random.is());
     camera->setUsesOrthographicProjection(random.is());
+    camera->setOrthographicScale(random.number(1, 9));
     camera->setFocalBlurRadius(random.is() ? 0 : random.number());
     camera->setFocalDistance(random.number());
     camera->setFocalSize(random.number());
@@ -268,6 +270,37 @@ TEST(ZDRIOColladaWriterAlone, KeepsToTheSchemaInAnyLocale)
 
         ASSERT_TRUE(read) << HBFormat("%@", error->userInfo);
         EXPECT_EQ(compareScenes(linesOf(scene), linesOf(read)), "");
+    }
+}
+
+// They take the last colour within a light, look for both sides within the profile, and for an
+// exponent as shininess. Sizes mean something only with the shape of the picture.
+TEST(ZDRIOColladaWriter, SaysWhereOtherProgramsLook)
+{
+    TemporaryFolder folder;
+    auto material = VORMaterial::material();
+    material->setLightingModelName(VORLightingModelBlinn);
+    material->setShininess(0.8);
+    material->setDoubleSided(true);
+    auto card = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(1, 1));
+    card->geometry()->setFirstMaterial(material);
+    card->setCamera(VORCamera::camera());
+    card->camera()->setUsesOrthographicProjection(true);
+    card->camera()->setOrthographicScale(3);
+    card->setLight(VORLight::light());
+    card->light()->setColor(HGColorCreate(1, 0, 0));
+    card->light()->setShadowColor(HGColorCreate(0, 0, 1));
+    auto scene = VORScene::scene();
+    scene->rootNode()->addChildNode(card);
+    for (auto type :
+        {VORLightTypeAmbient, VORLightTypeDirectional, VORLightTypeOmni, VORLightTypeSpot}) {
+        card->light()->setType(type);
+        ASSERT_TRUE(scene->writeToURL(fileIn(folder, "scene.dae"), nullptr, nullptr));
+        auto text = folder.read("scene.dae");
+        for (auto pattern : {"<color>1 0 0</color>(?![^]*<color[^]*</light>)",
+                 "<shininess>\\s*<float>80", "<double_sided>1</double_sided>[^]*</profile_COMMON>",
+                 "<camera [^>]*name=", "<ymag>3</ymag>\\s*<aspect_ratio>1.7"})
+            EXPECT_TRUE(std::regex_search(text, std::regex(pattern))) << pattern << text;
     }
 }
 

@@ -185,6 +185,43 @@ TEST(VORWebGLExportOperation, ShowsWhatLiesBehindClearThings)
     EXPECT_LT(drawBundle(folder, scene, "balls"_hb).differenceFrom(picture), 0.005);
 }
 
+// Green in the middle, clear around it.
+static HBRef<HGImage> makeLeaf()
+{
+    std::vector<uint8_t> pixels;
+    for (int i = 0; i < 8 * 8; i++) {
+        bool isInner = i % 8 > 1 && i % 8 < 6 && i / 8 > 1 && i / 8 < 6;
+        uint8_t alpha = isInner ? 255 : 0;
+        pixels.insert(pixels.end(), {0, alpha, 0, alpha});
+    }
+    return HGImageCreate({.width = 8, .height = 8, .bytesPerRow = 32}, pixels.data(), 256);
+}
+
+// Cards before a red wall that comes later.
+TEST(VORWebGLExportOperation, ShowsWhatLiesBehindClearPicturesAndColors)
+{
+    auto wall = VORNode::nodeWithGeometry(VORBox::boxWithWidth(6, 2, 2, 0));
+    wall->geometry()->setFirstMaterial(VORMaterial::materialWithColor(HGColorCreate(1, 0, 0)));
+    auto leaf = VORMaterial::materialWithContents(makeLeaf()), mask = VORMaterial::material(),
+         glass = VORMaterial::materialWithColor(HGColorCreate(0, 0, 1, 0.5));
+    mask->transparent()->setContents(makeLeaf());
+    auto scene = VORScene::scene();
+    for (auto& material : {leaf, mask, glass}) {
+        auto card = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(1.2, 1.2));
+        card->geometry()->setFirstMaterial(material);
+        card->setPosition({1.5 * double(scene->rootNode()->countOfChildNodes()) - 1.5, 0, 2});
+        scene->rootNode()->addChildNode(card);
+    }
+    auto eye = VORNode::node();
+    eye->setCamera(VORCamera::camera());
+    eye->setPosition({0, 0, 6});
+    scene->rootNode()->addChildNode(wall);
+    scene->rootNode()->addChildNode(eye);
+    TemporaryFolder folder;
+    auto picture = drawHere(folder, scene, "here.png");
+    EXPECT_LT(drawBundle(folder, scene, "leaf"_hb).differenceFrom(picture), 0.005);
+}
+
 TEST(VORWebGLExportOperation, LeavesOutFloorsAndWhatLightsProject)
 {
     TemporaryFolder folder;
