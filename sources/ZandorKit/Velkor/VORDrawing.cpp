@@ -13,6 +13,7 @@
 #include <chrono>
 #include <cmath>
 #include <epoxy/gl.h>
+#include <optional>
 #include <vector>
 
 // A frame that is due later than that is waited for.
@@ -30,21 +31,34 @@ constinit HBClass kVORDrawingClass{.name = "VORDrawing"};
 // Taken before all others by those who draw with Mesa on the processor.
 static constinit HBRecursiveMutex softwareMutex("software renderer", HBLockPlace::SoftwareGL);
 
-static std::unique_lock<HBRecursiveMutex> lockSoftware(bool isSoftware)
-{
-    return isSoftware ? std::unique_lock(softwareMutex)
-                      : std::unique_lock(softwareMutex, std::defer_lock);
-}
-
 // Those of a frame, but for the renderer's, in their order.
 struct VORDrawing::Locks {
     explicit Locks(VORDrawing& drawing)
-        : software(lockSoftware(drawing.isSoftware))
+        : software(lockSoftware(drawing))
         , gl(drawing.context)
         , owner(*drawing.owner)
     {
     }
 
+    // Not while another thread has the scene: a movie keeps it for seconds, and all views need this
+    // lock. It is only looked at here, since its place is behind the other locks.
+    std::unique_lock<HBRecursiveMutex> lockSoftware(const VORDrawing& drawing)
+    {
+        if (!drawing.isSoftware)
+            return {};
+        auto scene = VORRendererReserved::of(drawing.own.renderer).coreScene();
+        for (;;) {
+            std::unique_lock lock(softwareMutex);
+            if (!scene || std::unique_lock(scene->mutex, std::try_to_lock))
+                return lock;
+            lock.unlock();
+            if (!waiting)
+                waiting.emplace();
+            std::lock_guard wait(scene->mutex);
+        }
+    }
+
+    std::optional<VORWaitingView> waiting; // until the frame has been drawn
     std::unique_lock<HBRecursiveMutex> software;
     HGLContextLock gl;
     std::lock_guard<VORRendererOwner> owner;
@@ -342,7 +356,7 @@ void VORDrawing::drawFrame()
     ZDRVector2 size = owner->drawableSize();
     if (size.x < 1 || size.y < 1)
         return evaluate();
-    bool wasPlaying = owner->isPlaying();
+    bool wasPlaying = owner->isPlaying(), isLimited;
     VORRendererFrame frame;
     VORPicture picture;
     {
@@ -355,6 +369,7 @@ void VORDrawing::drawFrame()
         picture = copyPicture();
         own.didDraw();
         own.canRefine = ZDRFXJitteringSupported(own.renderer->engineContext().get());
+        isLimited = ZDREngineContextGetMaxDrawingCommand(own.renderer->engineContext().get());
         if (!own.canRefine && owner->isJitteringEnabled())
             owner->setJitteringEnabled(false);
         auto& stats = own.renderer->engineContext()->rendererContext->stats;
@@ -368,7 +383,6 @@ void VORDrawing::drawFrame()
     Clock next = own.renderer->nextFrameTime();
     bool isStill = screen.follow ? !wasPlaying && next > HBClockNow() + kStillTime
                                  : !own.renderer->needsRepetitiveRedraw();
-    bool isLimited = ZDREngineContextGetMaxDrawingCommand(own.renderer->engineContext().get());
     requestRefinement(isStill && !isLimited && owner->isJitteringEnabled());
     plan(next);
 }

@@ -39,9 +39,12 @@ struct VORExportOperationDelegate : HBObject {
 //
 //   queue->add(scene->exportAsMovieOperationWithDestinationURL(url, {640, 360}));
 //
-// What it is given is set before it runs. A file is there as a whole, or the old one stays.
-// Changes to the scene wait for the picture of a movie that is being drawn, which takes as long as
-// 82 frames.
+// What it is given is set before it runs. A file is there as a whole, or the old one stays. A
+// program that ends meanwhile leaves a hidden file beside it, unless it cancels the operation and
+// waits for the queue first.
+//
+// Changes wait for the picture of a movie that is being drawn, which takes as long as 82 frames,
+// whatever scene they are for. All views wait with them.
 struct VORExportOperation : HBOperation {
     static constexpr HBClass& kClass = kVORExportOperationClass;
 

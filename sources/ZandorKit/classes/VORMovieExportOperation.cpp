@@ -3,6 +3,7 @@
 #include "ZandorKit/classes/VORExportOperation.h"
 #include "ZandorKit/classes/VORTransaction.h"
 #include "ZandorKit/context/VORRenderer.h"
+#include "ZandorKit/context/VORRendererOwnerInternal.h"
 #include "ZandorKit/utils/VORLog.h"
 
 #include <algorithm>
@@ -57,6 +58,7 @@ HBRef<HBError> VORMovieExportOperation::addPictures(HMMovieWriter* writer)
         double time = double(i) / kFramesPerSecond;
         if (!(time - kFrame / 2 <= duration))
             break;
+        VORWaitingView::letAllDraw();
         renderer->setCurrentTime(startTime() + time);
         renderer->setSystemTime(systemTime + time);
         error = writer->add(copyPicture(renderer));

@@ -1,5 +1,6 @@
 #include "ZandorKit/context/VORRendererOwnerInternal.h"
 
+#include "Host/Base/HBClock.h"
 #include "Host/Base/HBFormat.h"
 #include "Host/Base/HBNotificationCenter.h"
 #include "Host/Base/HBPreferences.h"
@@ -10,7 +11,29 @@
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 
+#include <chrono>
+#include <thread>
+
 HBString* const kVORNeedsDisplayNotification = "VORNeedsDisplay"_hb;
+
+static constinit std::atomic<int32_t> waitingViewCount = 0;
+
+VORWaitingView::VORWaitingView()
+{
+    waitingViewCount++;
+}
+
+VORWaitingView::~VORWaitingView()
+{
+    waitingViewCount--;
+}
+
+void VORWaitingView::letAllDraw()
+{
+    static constexpr double kPatience = 0.25;
+    for (double end = HBClockNow() + kPatience; waitingViewCount && HBClockNow() < end;)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
 
 // The delegate of the renderer. It draws for its owner, which is whom the application knows.
 struct VORRendererListener : VORSceneRendererDelegate {

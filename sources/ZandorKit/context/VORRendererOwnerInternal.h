@@ -5,6 +5,19 @@
 #include "ZandorKit/context/VORRendererInternal.h"
 #include "ZandorKit/context/VORRendererOwner.h"
 
+// A view that has given way to somebody who has its scene. A movie takes that again a moment later,
+// so the view would come too late each time.
+class VORWaitingView {
+public:
+    VORWaitingView();
+    ~VORWaitingView(); // when it has drawn
+    VORWaitingView(const VORWaitingView&) = delete;
+    VORWaitingView& operator=(const VORWaitingView&) = delete;
+
+    // For those who take a scene again and again: returns when none waits, or after a while.
+    static void letAllDraw();
+};
+
 // Posted by a view or layer, as the object, when it wants to be drawn. Whoever draws it listens.
 extern HBString* const kVORNeedsDisplayNotification;
 

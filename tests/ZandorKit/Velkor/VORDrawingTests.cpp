@@ -1,6 +1,7 @@
 #include "Host/Base/HBQueue.h"
 #include "Host/Graphics/HGColor.h"
 #include "ViewWindow.h"
+#include "ZandorKit/context/VORRendererOwnerInternal.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 
 #include <chrono>
@@ -65,37 +66,53 @@ struct Schedule : VORSceneRendererDelegate {
         VORSceneRenderer& renderer, const HBRef<VORScene>&, double) override
     {
         auto view = HBCast<VORView>(renderer.object());
+        std::lock_guard lock(mutex);
         times.push_back(HBClockNow());
         ZDREngineContextSetNextFrameTime(
             view->renderer()->engineContext().get(), times.back() + delay);
-        count++;
+    }
+    size_t count()
+    {
+        std::lock_guard lock(mutex);
+        return times.size();
+    }
+    // The shortest time between two frames, from that one on.
+    double shortestAfter(size_t frame)
+    {
+        std::lock_guard lock(mutex);
+        double shortest = INFINITY;
+        for (size_t i = frame + 1; i < times.size(); i++)
+            shortest = std::min(shortest, times[i] - times[i - 1]);
+        return shortest;
     }
     double delay = INFINITY;
-    std::vector<double> times; // the view's thread writes it; read when that has ended
-    std::atomic<int> count = 0;
+
+private:
+    std::mutex mutex;
+    std::vector<double> times;
 };
 
 } // namespace
 
+// On a busy machine a frame may take so long that the next one is due soon when it ends.
 TEST(VORDrawing, FollowsTheDisplayOnlyWhenTheNextFrameIsDueSoon)
 {
-    for (double delay : {0.2, 0.3, 0.6}) {
+    static constexpr double kSoon = 0.25;
+    for (double delay : {0.2, 0.6}) {
         auto view = VORView::view();
         auto schedule = HBCreate<Schedule>();
         schedule->delay = delay;
         view->setDelegate(schedule);
-        {
-            ViewWindow window(view);
-            view->setScene(makeHalf());
-            EXPECT_TRUE(waitUntil([&] { return schedule->count >= 8; }));
+        view->setScene(makeHalf());
+        ViewWindow window(view);
+        EXPECT_TRUE(waitUntil([&] { return showsHalf(window.picture()); }));
+        size_t first = schedule->count() + 3; // the window has come to rest
+        if (delay < kSoon) {
+            EXPECT_TRUE(waitUntil([&] { return schedule->shortestAfter(first) < delay; }));
+        } else {
+            EXPECT_TRUE(waitUntil([&] { return schedule->count() > first + 4; }));
+            EXPECT_GT(schedule->shortestAfter(first), delay - kSoon);
         }
-        double shortest = INFINITY;
-        for (size_t i = 4; i < schedule->times.size(); i++) // the window has come to rest
-            shortest = std::min(shortest, schedule->times[i] - schedule->times[i - 1]);
-        if (delay < 0.25)
-            EXPECT_LT(shortest, delay);
-        else
-            EXPECT_GT(shortest, delay - 0.02) << delay;
     }
 }
 
@@ -159,6 +176,44 @@ TEST(VORDrawing, RestsWhereNobodySeesWhatAHandlerMoves)
     EXPECT_LE(mover->count, count + 1);
     gtk_widget_set_child_visible(window.widget, true);
     EXPECT_TRUE(waitUntil([&] { return mover->count > count + 5; }));
+}
+
+// A movie takes its scene for each picture, and gives it back for a moment only.
+TEST(VORDrawing, GoesOnWhileSomebodyHasAScene)
+{
+    HBRef<VORView> views[] = {VORView::view(), VORView::view()};
+    HBRef<FrameCounter> frames[] = {HBCreate<FrameCounter>(), HBCreate<FrameCounter>()};
+    for (int i = 0; i < 2; i++) {
+        views[i]->setScene(makeHalf());
+        views[i]->setDelegate(frames[i]);
+        views[i]->setEventHandler(HBCreate<Mover>());
+    }
+    ViewWindow taken(views[0]), free(views[1]);
+    EXPECT_TRUE(waitUntil([&] { return showsHalf(taken.picture()); }));
+    auto goesOn = [](const FrameCounter& counter) {
+        return waitUntil([&, first = counter.count.load()] { return counter.count > first + 5; });
+    };
+
+    std::binary_semaphore isTaken(0), isEnough(0);
+    std::atomic<bool> isOver = false;
+    std::thread movie([&, scene = views[0]->scene()] {
+        {
+            std::lock_guard lock(*scene);
+            isTaken.release();
+            isEnough.acquire();
+        }
+        while (!isOver) {
+            VORWaitingView::letAllDraw();
+            std::lock_guard lock(*scene);
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
+    });
+    isTaken.acquire();
+    EXPECT_TRUE(goesOn(*frames[1]));
+    isEnough.release();
+    EXPECT_TRUE(goesOn(*frames[0]));
+    isOver = true;
+    movie.join();
 }
 
 // Refinement

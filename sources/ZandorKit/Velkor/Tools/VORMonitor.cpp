@@ -48,6 +48,15 @@ struct MonitorWindow : VORTool {
 struct VORMonitorReserved {
     HBWeak<VORView> view;
     HBRef<MonitorWindow> window;
+
+    // Null when it has been closed. GTK doesn't show such a window again, and tied to the next
+    // view's it would be closed a second time.
+    MonitorWindow* openWindow()
+    {
+        if (window && window->isGone)
+            window = nullptr;
+        return window;
+    }
 };
 
 void MonitorWindow::show(int32_t index)
@@ -111,15 +120,15 @@ VORMonitor::~VORMonitor() = default;
 void VORMonitor::setVORView(const HBRef<VORView>& view)
 {
     own->view = view;
-    if (own->window)
-        own->window->setView(view);
+    if (auto window = own->openWindow())
+        window->setView(view);
 }
 
 void VORMonitor::launchMonitor()
 {
     if (!gtk_init_check())
         return VORKitLogErr("VORKitError : no display for the monitor");
-    if (!own->window || own->window->isGone) {
+    if (!own->openWindow()) {
         own->window = HBCreate<MonitorWindow>();
         own->window->setView(own->view.get());
     }
@@ -129,12 +138,13 @@ void VORMonitor::launchMonitor()
 
 void VORMonitor::showModelInspector(int32_t index)
 {
-    if (!own->window || !own->window->mainView())
-        return;
-    gtk_drop_down_set_selected(own->window->find<GtkDropDown>("inspectors"), guint(index));
+    auto window = own->openWindow();
+    if (window && window->mainView())
+        gtk_drop_down_set_selected(window->find<GtkDropDown>("inspectors"), guint(index));
 }
 
 GtkWidget* VORMonitor::window() const
 {
-    return own->window ? own->window->mainView() : nullptr;
+    auto window = own->openWindow();
+    return window ? window->mainView() : nullptr;
 }

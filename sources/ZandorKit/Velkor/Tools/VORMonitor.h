@@ -21,7 +21,7 @@ struct VORMonitor : HBObject {
     void setVORView(const HBRef<VORView>& view);
     void launchMonitor();                   // shows the window, also after it was closed
     void showModelInspector(int32_t index); // 0 nodes, 1 textures, 2 library, 3 passes
-    GtkWidget* window() const;              // null until it has been shown
+    GtkWidget* window() const;              // null before it is shown, and after it was closed
 
 protected:
     VORMonitor();

@@ -136,14 +136,15 @@ static void wasEdited(GtkWidget* label, GParamSpec*, GtkListItem* cell)
         factory->source->setText(row, factory->index, text);
 }
 
-// In GTK 4.8 a label looks at itself again 0.1 s after it has lost the focus, gone or not.
+// In GTK 4.8 a label looks at itself again 0.1 s after it has lost the focus, gone or not. After a
+// slow frame both times have come, and only the priority says who is first.
 static void keepForAWhile(GObject* label)
 {
     auto release = [](gpointer label) -> gboolean {
         g_object_unref(label);
         return G_SOURCE_REMOVE;
     };
-    g_timeout_add(500, release, g_object_ref(label));
+    g_timeout_add_full(G_PRIORITY_LOW, 500, release, g_object_ref(label), nullptr);
 }
 
 static GtkWidget* createCell(GtkListItem* cell, const CellFactory* factory)

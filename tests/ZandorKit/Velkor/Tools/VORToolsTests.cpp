@@ -247,7 +247,10 @@ TEST(VORMonitor, WritesOnlyWhatIsTyped)
     VORTransaction::flush();
     runLoopFor(0.6);
     EXPECT_TRUE(gtk_editable_label_get_editing(label));
+    gtk_widget_grab_focus(list);
     gtk_selection_model_select_item(rows, 2, true);
+    runLoopFor(0.01);
+    std::this_thread::sleep_for(std::chrono::milliseconds(600)); // as in a slow frame
     runLoopFor(0.6);
     EXPECT_EQ(node->opacity(), 0.5);
     EXPECT_EQ(scene->rootNode()->childNodeWithName("square 1"_hb)->opacity(), 1);
@@ -526,6 +529,24 @@ TEST(VORMonitor, LooksAsInThePictures)
 {
     for (const char* scale : {"GDK_SCALE=1", "GDK_SCALE=2"})
         EXPECT_EQ(runDisabledTest("VORMonitor.DISABLED_LooksLikeThis", scale), 0);
+}
+
+// Each window of a view is closed, and that of the monitor goes along.
+TEST(VORMonitor, GoesOnToTheNextWindow)
+{
+    auto monitor = VORMonitor::monitor();
+    for (bool isLaunched : {true, false, true}) {
+        auto view = VORView::view();
+        view->setScene(makeRow());
+        ViewWindow window(view, 100, 40);
+        monitor->setVORView(view);
+        EXPECT_FALSE(monitor->window());
+        monitor->showModelInspector(1);
+        if (isLaunched)
+            monitor->launchMonitor();
+        EXPECT_EQ(monitor->window() != nullptr, isLaunched);
+        runLoopFor(0.1);
+    }
 }
 
 // Timers are due meanwhile, and warnings of GTK end the process.
