@@ -379,8 +379,9 @@ bool ZDRRendererElementIsMirrored(const ZDRRendererElement* element)
 
 float ZDRRendererElementGetOrientation(const ZDRRendererElement* element)
 {
-    bool isPreserved = ZDRMatrix4x4Determinant3x3(ZDRNodeGetWorldMatrix(element->node)) > 0;
-    return isPreserved != isMirroredByJoints(element) ? 1 : -1;
+    // GL sees lines and points from their front, whatever a mirror does.
+    bool hasFaces = ZDRRendererElementGetPrimitiveType(element) < kZDRMeshElementLines;
+    return hasFaces && ZDRRendererElementIsMirrored(element) ? -1 : 1;
 }
 
 void ZDRRendererElementStateSetSides(

@@ -56,8 +56,7 @@ static bool hasSuitableMesh(const State* state, const Element* element)
 {
     constexpr uint32_t kMostPrimitives = 256;
     const ZDRMeshElement* mesh = element->meshElement;
-    return mesh && mesh->type != kZDRMeshElementLines
-        && (!state->rendererContext->drawsOnProcessor || mesh->count <= kMostPrimitives);
+    return mesh && (!state->rendererContext->drawsOnProcessor || mesh->count <= kMostPrimitives);
 }
 
 // Its hash code, or null when it is always drawn alone.
@@ -98,15 +97,24 @@ static bool haveSimilarMaterials(const Element* a, const Element* b, bool haveTe
         kZDREffectCommonProfileFloats, [=](auto number) { return x->*number == y->*number; });
 }
 
+static bool hasLines(const Element* element)
+{
+    return element->meshElement->type == kZDRMeshElementLines;
+}
+
 static bool haveEqualSwitches(const Element* a, const Element* b)
 {
     return (a->geometry == b->geometry && a->meshElement == b->meshElement)
-        || ZDRRendererElementGetStates(a) == ZDRRendererElementGetStates(b);
+        || (hasLines(a) == hasLines(b)
+            && ZDRRendererElementGetStates(a) == ZDRRendererElementGetStates(b));
 }
 
-// Then a run spares GL nothing but changes of the material.
-static bool haveMeshesOfTheirOwn(std::span<Element* const> elements)
+// Whether a run spares GL nothing but changes of the material. Where lines get smooth edges it also
+// spares the switches for them.
+static bool sparesLittle(const State* state, std::span<Element* const> elements)
 {
+    if (hasLines(elements.front()) && ZDRRendererContextSmoothsLines(state->rendererContext))
+        return false;
     for (size_t i = 1; i < elements.size(); i++) {
         for (size_t j = 0; j < i; j++) {
             if (elements[i]->meshElement == elements[j]->meshElement)
@@ -143,14 +151,14 @@ static size_t findRun(State* state, const ZDRRendererElementStore* store,
             __builtin_prefetch(at(i + 4));
         if (!belongs(at(i)))
             break;
-        if (i == kSample && haveMeshesOfTheirOwn(run)) {
+        if (i == kSample && sparesLittle(state, run)) {
             run.clear();
             return std::min(references.size(), kGuessed);
         }
         run.push_back(at(i));
     }
     size_t count = run.size();
-    if (count < kFewest || (count <= kSample && haveMeshesOfTheirOwn(run)))
+    if (count < kFewest || (count <= kSample && sparesLittle(state, run)))
         run.clear();
     return count;
 }
@@ -352,6 +360,10 @@ static bool drawRun(State* state)
     if (!sendValues(state, program))
         return false;
     drawMeshes(state, states);
+    if (hasLines(state->run[0]) && ZDRRendererContextBeginLineEdges(state->rendererContext)) {
+        drawMeshes(state, states);
+        ZDRRendererContextEndLineEdges();
+    }
     return true;
 }
 

@@ -443,9 +443,9 @@ static uint64_t highKey(Store* store, Element* element)
         field(ZDRIndexStoreGetOrderedIndexForKey(store->priorities, priorityKey(element)),
             store->priorityWidth);
     if (!(element->flags & kZDRRendererElementOpaque))
-        return (key << 1 | 1) << (store->programWidth + store->materialWidth);
-    key =
-        key << (1 + store->programWidth) | field(programIndex(store, element), store->programWidth);
+        return (key << 2 | 2) << (store->programWidth + store->materialWidth);
+    key = key << 2 | (ZDRRendererElementGetPrimitiveType(element) == kZDRMeshElementLines);
+    key = key << store->programWidth | field(programIndex(store, element), store->programWidth);
     int64_t material = ZDRIndexStoreGetIndexForKey(store->materials, addressKey(element->material));
     return key << store->materialWidth | field(material, store->materialWidth);
 }
@@ -478,10 +478,10 @@ static void chooseWidths(Store* store)
     auto digits = [](int64_t number) {
         return uint32_t(std::bit_width(uint64_t(std::max<int64_t>(number, 1))));
     };
-    store->priorityWidth = std::min(digits(ZDRIndexStoreGetCount(store->priorities)), 31u);
+    store->priorityWidth = std::min(digits(ZDRIndexStoreGetCount(store->priorities)), 30u);
     store->materialWidth =
-        std::min(digits(ZDRIndexStoreGetMaxIndex(store->materials)), 31 - store->priorityWidth);
-    store->programWidth = 31 - store->priorityWidth - store->materialWidth;
+        std::min(digits(ZDRIndexStoreGetMaxIndex(store->materials)), 30 - store->priorityWidth);
+    store->programWidth = 30 - store->priorityWidth - store->materialWidth;
     ZDRRendererElementStoreApplyForAllRendererElements(
         store, [](Element* element) { element->flags &= ~kZDRRendererElementHasSortKey; });
 }

@@ -17,9 +17,10 @@ using ZDRRendererElementReference = uint32_t;
 // All renderer elements of a scene, in pages that never move, and the order in which those that are
 // seen are drawn. By a key, smallest first:
 //
-//   | priority P | transparent 1 | program X | material M | depth 32 |     P + 1 + X + M = 32
+//   | priority P | transparent 1 | lines 1 | program X | material M | depth 32 |
 //
-// The depth is that of transparent elements, the farthest first. Their program and material are 0.
+// P + 2 + X + M = 32. Opaque lines come last, since their smooth edges blend with what is there.
+// The depth is that of transparent elements, the farthest first. All else but the priority is 0.
 struct ZDRRendererElementStore : HBObject {
     static constexpr HBClass& kClass = kZDRRendererElementStoreContextClass;
 

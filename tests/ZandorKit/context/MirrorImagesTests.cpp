@@ -159,6 +159,15 @@ const Case kCases[] = {
         [](Setting& s) {
             s.changeMaterials([](const auto& material) { material->setDoubleSided(true); });
         }},
+    {"as double-sided points",
+        [](Setting& s) {
+            for (const HBRef<VORNode>& thing : s.things) {
+                auto plane = VORPlane::planeWithWidth(0.8, 0.8);
+                plane->setPrimitiveType(VORGeometryPrimitiveTypePoint);
+                plane->firstMaterial()->setDoubleSided(true);
+                thing->setGeometry(plane);
+            }
+        }},
     {"transparent",
         [](Setting& s) {
             s.changeMaterials([](const auto& material) { material->setTransparency(0.5); });

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 #include <epoxy/gl.h>
+#include <numeric>
 
 static constexpr ZDRColor4 kRed{1, 0, 0, 1}, kBlue{0, 0, 1, 1};
 
@@ -123,6 +124,78 @@ TEST_P(VORRenderers, ShowFloorsUpToTheHorizon)
     scene->rootNode()->addChildNode(makeEye(0));
     auto picture = makeRenderer(scene)->copySnapshotWithSize({64, 64});
     EXPECT_EQ(redPart(picture), (Rectangle{0, 32, 63, 63}));
+}
+
+static HBRef<VORNode> lines(const std::vector<VORVector3>& ends)
+{
+    std::vector<uint8_t> order(ends.size());
+    std::iota(order.begin(), order.end(), uint8_t(0));
+    auto count = int64_t(ends.size());
+    auto shape = VORGeometry::geometryWithSources(
+        {VORGeometrySource::geometrySourceWithVertices(ends.data(), count)},
+        {VORGeometryElement::geometryElementWithData(
+            HBDataCreate(order.data(), count), VORGeometryPrimitiveTypeLine, count / 2, 1)});
+    shape->setFirstMaterial(VORMaterial::materialWithColor(HGColorCreate(1, 0, 0)));
+    shape->firstMaterial()->setLightingModelName(VORLightingModelConstant);
+    return VORNode::nodeWithGeometry(shape);
+}
+
+// Each column has a pixel in the line's own colour, and there are no holes beside it.
+TEST_P(VORRenderers, ShowLinesWhateverIsAddedLater)
+{
+    auto line = lines({{-2, -0.7, 0.1}, {2, 0.8, 0.1}});
+    for (auto [opacity, wallOpacity] :
+        {std::pair(1., 1.), std::pair(0.5, 1.), std::pair(1., 0.5), std::pair(0.5, 0.5)}) {
+        line->setOpacity(opacity);
+        auto wall = plane(kBlue, {1, 1, 1});
+        wall->setOpacity(wallOpacity);
+        HBRef<HGImage> pictures[2];
+        for (bool isLast : {false, true}) {
+            auto scene = VORScene::scene();
+            for (auto& node : {isLast ? wall : line, isLast ? line : wall, makeEye(1)})
+                scene->rootNode()->addChildNode(node);
+            pictures[isLast] = makeRenderer(scene)->copySnapshotWithSize({64, 64});
+        }
+        expectPicture(pictures[0], pictures[1], "line and wall", 0);
+        for (int64_t x = 0; x < 64; x++) {
+            uint32_t red = 0, alpha = 255;
+            for (int64_t y = 0; y < 64; y++) {
+                red = std::max(red, pixelAt(pictures[0], x, y) >> 16 & 255);
+                alpha = std::min(alpha, pixelAt(pictures[0], x, y) >> 24);
+            }
+            EXPECT_NEAR(red, 255 * opacity, 1) << x;
+            EXPECT_NEAR(alpha, 255 * wallOpacity, 1) << x;
+        }
+    }
+}
+
+// They lie on its faces.
+TEST_P(VORRenderers, ShowTheEdgesOfABoxWhateverIsAddedFirst)
+{
+    std::vector<VORVector3> ends;
+    for (int corner = 0; corner < 8; corner++) {
+        for (int axis : {1, 2, 4}) {
+            for (int end : {corner, corner | axis}) {
+                if (!(corner & axis))
+                    ends.push_back(
+                        {end & 1 ? 0.5 : -0.5, end & 2 ? 0.5 : -0.5, end & 4 ? 0.5 : -0.5});
+            }
+        }
+    }
+    auto box = VORNode::nodeWithGeometry(VORBox::boxWithWidth(1, 1, 1, 0)), edges = lines(ends);
+    box->geometry()->setFirstMaterial(VORMaterial::materialWithColor(HGColorCreate(0, 0, 1)));
+    HBRef<HGImage> pictures[2];
+    for (bool isLast : {false, true}) {
+        auto scene = VORScene::scene();
+        auto thing = VORNode::node();
+        thing->setRotation({0.6, 0.8, 0, 0.7});
+        thing->addChildNode(isLast ? box : edges);
+        thing->addChildNode(isLast ? edges : box);
+        scene->rootNode()->addChildNode(thing);
+        scene->rootNode()->addChildNode(makeEye(1));
+        pictures[isLast] = makeRenderer(scene)->copySnapshotWithSize({64, 64});
+    }
+    expectPicture(pictures[0], pictures[1], "box and edges", 0);
 }
 
 TEST_P(VORRenderers, MergeSamplesOfWhatIsNearest)

@@ -317,6 +317,24 @@ TEST_P(Runs, DrawAllThatIsMirroredWithOneMoreCall)
     EXPECT_EQ(drawCount(renderer), 2u);
 }
 
+// All lines, and then their smooth edges.
+TEST_P(Runs, DrawTheEdgesOfAllLinesWithOneMoreCall)
+{
+    Row row;
+    auto line = makeMesh({makeSource(kZDRMeshSemanticVertex, 3, {-0.2f, -1, 0, 0.2f, 1.3f, 0})},
+        {makeElement(kZDRMeshElementLines, {0, 1})});
+    for (const HBRef<ZDRNode>& node : row.boxes)
+        ZDRGeometrySetMesh(ZDRNodeGetGeometry(node), line);
+    SceneRenderer renderer(GetParam(), row.scene);
+    PlainRenderer alone(GetParam(), row.scene);
+    renderer.width = alone.width = 128;
+    renderer.frame();
+    alone.frame();
+    EXPECT_EQ(countRed(renderer), kCount);
+    EXPECT_EQ(countDifferentPixels(renderer, alone), 0);
+    EXPECT_EQ(drawCount(renderer), GetParam() == kHGLProfileLegacy ? 2u : 1u);
+}
+
 // One material differs from its neighbours in one number.
 TEST_P(Runs, KeepTheNumbersOfEachMaterial)
 {

@@ -353,9 +353,15 @@ void ZDRRendererContextBindMeshElement(
     ZDRRendererContext* context, ZDRResourceManager* manager, ZDRMeshElement* element);
 void ZDRRendererContextRenderResidentMeshElement(
     ZDRRendererContext* context, ZDRMeshElement* element); // the bound one
-// As many times, for programs that tell the instances apart.
+// As many times, for programs that tell the instances apart. Lines without smooth edges.
 void ZDRRendererContextRenderResidentMeshElements(ZDRRendererContext* context, uint32_t count);
 void ZDRRendererContextBindReset(ZDRRendererContext* context, ZDRResourceManager* manager);
+
+// Opaque lines are drawn as they are, and then once more between these, which adds smooth edges.
+// When the first one says false they have none, and the second one is not called.
+bool ZDRRendererContextSmoothsLines(const ZDRRendererContext* context);
+bool ZDRRendererContextBeginLineEdges(const ZDRRendererContext* context);
+void ZDRRendererContextEndLineEdges();
 
 int32_t ZDRRendererContextGetMaxAttributesCount(const ZDRRendererContext* context);
 void ZDRRendererContextDisableAttributeAtIndex(ZDRRendererContext* context, int32_t place);

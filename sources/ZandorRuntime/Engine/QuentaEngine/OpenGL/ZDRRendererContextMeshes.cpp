@@ -467,45 +467,8 @@ void ZDRRendererContextBindMeshElement(
     context->stats.iboSwitches++;
 }
 
-static void draw(const ZDRRendererContext::ElementDraw& element)
-{
-    glDrawElements(element.mode, GLsizei(element.indexCount), element.indexType,
-        reinterpret_cast<const void*>(element.indexOffset));
-}
-
 // Lines lie on the faces that they outline, so they pass the depth test at equal depth whatever
 // their material says.
-static void drawLines(ZDRRendererContext* context)
-{
-    glDepthFunc(GL_LEQUAL);
-    if (context->sampleCount > 1 || context->profile == kZDRProfileCore) {
-        draw(context->elementDraw);
-    } else {
-        glPushAttrib(GL_ENABLE_BIT | GL_LINE_BIT | GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-        glEnable(GL_LINE_SMOOTH);
-        glEnable(GL_BLEND);
-        glDepthMask(false);
-        ZDRRendererContextSetBlendFunc(context, GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
-        draw(context->elementDraw);
-        glPopAttrib();
-    }
-    glDepthFunc(context->depthFunction);
-}
-
-void ZDRRendererContextRenderResidentMeshElement(ZDRRendererContext* context, ZDRMeshElement*)
-{
-    const auto& element = context->elementDraw;
-    if (!element.indexCount)
-        return;
-    context->stats.drawCount++;
-    context->stats.primitivesProcessed += element.primitiveCount;
-    context->stats.verticesProcessed += element.indexCount;
-    if (element.mode == GL_LINES)
-        drawLines(context);
-    else
-        draw(element);
-}
-
 void ZDRRendererContextRenderResidentMeshElements(ZDRRendererContext* context, uint32_t count)
 {
     const auto& element = context->elementDraw;
@@ -514,8 +477,49 @@ void ZDRRendererContextRenderResidentMeshElements(ZDRRendererContext* context, u
     context->stats.drawCount++;
     context->stats.primitivesProcessed += element.primitiveCount * count;
     context->stats.verticesProcessed += element.indexCount * count;
-    glDrawElementsInstanced(element.mode, GLsizei(element.indexCount), element.indexType,
-        reinterpret_cast<const void*>(element.indexOffset), GLsizei(count));
+    if (element.mode == GL_LINES)
+        glDepthFunc(GL_LEQUAL);
+    auto offset = reinterpret_cast<const void*>(element.indexOffset);
+    if (count == 1)
+        glDrawElements(element.mode, GLsizei(element.indexCount), element.indexType, offset);
+    else
+        glDrawElementsInstanced(
+            element.mode, GLsizei(element.indexCount), element.indexType, offset, GLsizei(count));
+    if (element.mode == GL_LINES)
+        glDepthFunc(context->depthFunction);
+}
+
+void ZDRRendererContextRenderResidentMeshElement(ZDRRendererContext* context, ZDRMeshElement*)
+{
+    ZDRRendererContextRenderResidentMeshElements(context, 1);
+    if (context->elementDraw.mode != GL_LINES || !ZDRRendererContextBeginLineEdges(context))
+        return;
+    ZDRRendererContextRenderResidentMeshElements(context, 1);
+    ZDRRendererContextEndLineEdges();
+}
+
+// The core profile has none, and samples make them better.
+bool ZDRRendererContextSmoothsLines(const ZDRRendererContext* context)
+{
+    return context->sampleCount <= 1 && context->profile == kZDRProfileLegacy;
+}
+
+// They leave no depths, so that what comes later and lies behind them is seen through them.
+bool ZDRRendererContextBeginLineEdges(const ZDRRendererContext* context)
+{
+    if (!ZDRRendererContextSmoothsLines(context) || glIsEnabled(GL_BLEND))
+        return false;
+    glPushAttrib(GL_ENABLE_BIT | GL_LINE_BIT | GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glEnable(GL_LINE_SMOOTH);
+    glEnable(GL_BLEND);
+    glDepthMask(false);
+    glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    return true;
+}
+
+void ZDRRendererContextEndLineEdges()
+{
+    glPopAttrib();
 }
 
 void ZDRRendererContextBindReset(ZDRRendererContext* context, ZDRResourceManager* manager)
