@@ -8,8 +8,8 @@
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRSourceAccessor.h"
+#include "ZandorRuntime/Core/ZDRTextureSampler.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
-#include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Foundation/ZDRUtils.h"
 
 // Images take the memory of the textures that materials make of them.
@@ -27,11 +27,9 @@ static void noteUse(HBTable<ZDRImage*, ImageUse>& uses, const ZDREffectSlot* slo
     ZDRImage* image = slot ? ZDREffectSlotGetImage(slot) : nullptr;
     if (!image)
         return;
-    if (!slot->textureSampler) {
-        ZDRLogWarn("ZDRLibraryGetMemoryUsageForKind found an image with no sampler");
-        return;
-    }
-    if (ZDRRendererContextTextureSamplerImpliesPow2TextureSize(slot->textureSampler))
+    const ZDRTextureSampler* sampler =
+        slot->textureSampler ? slot->textureSampler.get() : ZDRTextureSamplerGetDefault();
+    if (ZDRRendererContextTextureSamplerImpliesPow2TextureSize(sampler))
         uses[image].needsPowerOfTwo = true;
     else
         uses[image].keepsSize = true;

@@ -69,6 +69,8 @@ HBRef<HBError> HBErrorCreateByAdding(const HBError* error, HBDictionary* entries
 
 HBRef<HBString> HBErrorCopyLocalizedDescription(const HBError* error)
 {
+    if (!error)
+        return nullptr;
     if (HBString* description = error->userInfo->get<HBString>(kHBErrorDescriptionKey))
         return description;
     return describeError(error);

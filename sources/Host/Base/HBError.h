@@ -32,8 +32,12 @@ HBRef<HBError> HBErrorCreate(HBString* domain, int64_t code, HBDictionary* userI
 HBRef<HBError> HBErrorCreatePOSIX(int code); // with the system's text as description
 HBRef<HBError> HBErrorCreateByAdding(const HBError* error, HBDictionary* entries);
 
-// The description of the user info, else one made of domain and code.
+// The description of the user info, else one made of domain and code. Null for no error.
 HBRef<HBString> HBErrorCopyLocalizedDescription(const HBError* error);
+inline HBRef<HBString> HBErrorCopyLocalizedDescription(const HBRef<HBError>& error)
+{
+    return HBErrorCopyLocalizedDescription(error.get());
+}
 
 // Functions that can fail take an `HBRef<HBError>* error`, which may be null. They fill it through
 // this, so that no error is made for nobody.

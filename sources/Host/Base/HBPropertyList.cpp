@@ -14,6 +14,11 @@ static void setError(HBRef<HBError>* error, const std::string& reason)
 
 HBRef<HBObject> HBPropertyListCreateWithData(HBData* data, HBRef<HBError>* error)
 {
+    if (!data) {
+        if (error && !*error) // that of a file which can't be read says more
+            setError(error, "there are no data");
+        return nullptr;
+    }
     std::string_view text(reinterpret_cast<const char*>(data->bytes()), size_t(data->length()));
     std::string failure;
     auto list = text.starts_with("bplist") ? HBPropertyListReadBinary(data, failure)

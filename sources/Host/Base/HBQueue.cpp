@@ -350,9 +350,9 @@ HBOperationQueue::HBOperationQueue()
 {
 }
 
-void HBOperationQueue::add(HBOperation* operation)
+void HBOperationQueue::add(const HBRef<HBOperation>& operation)
 {
-    queue->async([operation = HBRef(operation)] {
+    queue->async([operation] {
         if (!operation->isCancelled() && !operation->hasBegun.exchange(true))
             operation->main();
     });

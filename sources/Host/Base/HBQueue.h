@@ -72,7 +72,8 @@ private:
 
 struct HBOperationQueue : HBObject {
     static constexpr HBClass& kClass = kHBOperationQueueClass;
-    void add(HBOperation* operation); // one that is cancelled before it starts is left out
+    // One that is cancelled before it starts is left out.
+    void add(const HBRef<HBOperation>& operation);
     void add(HBTask task);
     void waitUntilAllHaveRun();
 

@@ -183,6 +183,11 @@ static HBRef<HGLContext> createForWindows(const HGLPixelFormat* format, HGLConte
 HBRef<HGLContext> HGLContextCreate(
     const HBRef<HGLPixelFormat>& format, const HBRef<HGLContext>& shared, int32_t* error)
 {
+    if (!format) {
+        if (error)
+            *error = EGL_BAD_CONFIG;
+        return nullptr;
+    }
     if (shared && shared->system == HGLSystem::GLX) {
         auto context = createForWindows(format, shared);
         if (!context && error)

@@ -208,6 +208,8 @@ static DecodedPicture widen(GdkPixbuf* picture)
 
 static DecodedPicture decode(const HGImageSource* source, int64_t index)
 {
+    if (!source)
+        return {};
     auto [width, height, hasAlphaChannel, orientation, horizontal, vertical] = source->properties;
     if (index != 0 || (width && height && !isAcceptable(*width, *height)))
         return {};

@@ -212,16 +212,24 @@ static HBRef<HBDictionary> convertStorage(const HBDictionary* storage)
     });
 }
 
-HBRef<HBString> VORConvertZDRToJSon(const HBDictionary* archive)
+// Null for what is no archive.
+static HBRef<HBDictionary> convertArchive(const HBDictionary* archive)
 {
-    auto library = archive->get<HBDictionary>("library"_hb);
+    auto library = archive ? archive->get<HBDictionary>("library"_hb) : nullptr;
     auto storage = library ? library->get<HBDictionary>("libraryStorage"_hb) : nullptr;
-    auto converted = convertValues(archive, [&](HBObject*, HBObject* value) -> HBRef<HBObject> {
-        return storage && value == library
+    if (!storage)
+        return nullptr;
+    return convertValues(archive, [&](HBObject*, HBObject* value) -> HBRef<HBObject> {
+        return value == library
             ? HBDictionaryCreate({{"libraryStorage"_hb, convertStorage(storage)}})
             : convert(value);
     });
-    auto text = storage ? HBJSONCreateText(converted) : nullptr;
+}
+
+HBRef<HBString> VORConvertZDRToJSon(const HBDictionary* archive)
+{
+    auto converted = convertArchive(archive);
+    auto text = converted ? HBJSONCreateText(converted) : nullptr;
     if (!text)
         VORKitLogErr("can't export to JSON: the scene plist is not a valid JSON object");
     return text;

@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBFormat.h"
 #include "ZandorKit/materials/VORMaterialProperty.h"
+#include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Model/ZDRModelDescription.h"
 
 // What the commands below are numbered by; that of the name stands in the table.
@@ -86,11 +87,25 @@ HBRef<HBObject> VOREntity::valueForUndefinedKey(const HBRef<HBString>& key) cons
     return value ? VORHKValueFromTypedBytes(ZDRValueGetBytes(value), value->baseType) : nullptr;
 }
 
+// Objects and 16-bit numbers have no typed bytes. The runtime doesn't know such properties.
+static bool canTake(const VORClass& type, const HBString* key, const HBObject* value)
+{
+    const VORMember* member = VORClassGetMember(type, key);
+    if (value && member && member->valueClass)
+        return HBClassIsKindOf(value->objectClass(), member->valueClass);
+    ZDRBaseType baseType = VORBaseTypeOfPeerProperty(type, key);
+    alignas(16) char bytes[sizeof(HCTransform3D)];
+    return !value || baseType == kZDRBaseTypeNone || baseType == kZDRBaseTypeShort
+        || VORWriteValueToTypedBytes(value, bytes, baseType);
+}
+
 // The runtime has to know the old state of a custom property before the new one can be animated.
 void VOREntity::setValueForUndefinedKey(const HBRef<HBObject>& value, const HBRef<HBString>& key)
 {
     if (isPresentationInstance())
         return model<VOREntity>()->setValueForUndefinedKey(value, key);
+    if (!canTake(publicClass(), key, value))
+        return VORKitLogErr("can't set %@ of %@ to %@", key, this, value);
     auto& values = state<VOREntityReserved>().valuesForUndefinedKeys;
     bool isFirst = !values || !values->contains(key);
     auto old = isFirst ? VORCopyValueFromPeerProperty(this, key) : nullptr;

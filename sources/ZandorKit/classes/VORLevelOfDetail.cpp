@@ -49,7 +49,7 @@ HBRef<VORLevelOfDetail> VORLevelOfDetail::levelOfDetailWithGeometryWorldSpaceDis
 
 HBRef<VORLevelOfDetail> VORLevelOfDetail::levelOfDetailWithLODRef(ZDRLOD* levelOfDetail)
 {
-    return HBCreate<VORLevelOfDetail>(levelOfDetail);
+    return levelOfDetail ? HBCreate<VORLevelOfDetail>(levelOfDetail) : nullptr;
 }
 
 HBRef<VORObject> VORLevelOfDetail::createCopy() const

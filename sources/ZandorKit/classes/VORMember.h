@@ -160,7 +160,10 @@ constexpr VORMember VORMessage(HBString* name, uint32_t flags = 0)
 // object->valueForKey<double>("mass"_hb). It can be animated like any other.
 template <class T> constexpr VORMember VORCustomProperty(HBString* name, uint32_t flags = 0)
 {
-    return {.name = name, .flags = flags, .baseType = VORBaseTypeOf<T>()};
+    return {.name = name,
+        .flags = flags,
+        .baseType = VORBaseTypeOf<T>(),
+        .valueClass = kVORIsObject<T> ? VORClassOfValue<T>() : nullptr};
 }
 
 // A member of a base class, at this place for scripts, also when it is hidden there.

@@ -1,6 +1,7 @@
 #include "ZandorKit/classes/VORSceneInternal.h"
 
 #include "Host/Base/HBLock.h"
+#include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 
@@ -216,6 +217,8 @@ void VORScene::setPlaybackSpeed(float speed)
 void VORScene::addSceneAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key,
     const HBRef<VORAnimatable>& target)
 {
+    if (!animation || !target)
+        return VORKitLogErr("can't add the animation %@ to %@", animation, target);
     auto copy = animation->copy();
     copy->usesSceneTimeBase = true;
     target->addAnimation(copy, key);

@@ -41,7 +41,7 @@ struct VORScene : VORAnimatable {
         VORClass& type = kVORSceneClass);
     static HBRef<VORScene> sceneWithData(const HBRef<HBData>& data,
         const HBRef<HBDictionary>& options = nullptr, VORClass& type = kVORSceneClass);
-    // One of several scenes in a document.
+    // The index has no effect: it is always the main scene of a document.
     static HBRef<VORScene> sceneWithURL(const HBRef<HBURL>& url, int64_t index,
         const HBRef<HBDictionary>& options = nullptr, VORClass& type = kVORSceneClass);
     static HBRef<VORScene> sceneWithData(const HBRef<HBData>& data, int64_t index,
@@ -75,25 +75,29 @@ struct VORScene : VORAnimatable {
     void addSceneAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key,
         const HBRef<VORAnimatable>& target);
 
-    // Saves what has been set up to now in the library's own format, in single precision. Left out
-    // are constraints, filters, gizmos, levels of detail, GLSL, border colours, how floors blur and
-    // jitter, the fresnel term of rim lights, custom projections, the values of custom properties
-    // and the scene's own attributes; the speed and timing function of animations, and those on the
-    // system's clock or without a value to start from. Ready-made shapes come back as plain meshes.
+    // Saves what has been set up to now. The options name the format under VORSceneSourceFormat.
+    // Without it the URL does by its extension, ".dae" or ".zdr", and any other name gets the
+    // library's own format.
+    //
+    // That has single precision. Left out are constraints, filters, gizmos, levels of detail, GLSL,
+    // border colours, how floors blur and jitter, the fresnel term of rim lights, custom
+    // projections, the values of custom properties and the scene's own attributes; the speed and
+    // timing function of animations, and those on the system's clock or without a value to start
+    // from. Ready-made shapes come back as plain meshes.
     //
     // Pictures from files are named, not copied: in another folder they are missing. The option
     // kZDRIOSerializationKeepsReferencesToFiles (ZDRImageLoading.h) puts them in when it is false.
     bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options = nullptr);
-    // The same in the format that the options name under VORSceneSourceFormat, by default COLLADA.
-    // The delegate (ZDRImageLoading.h) writes the pictures, so it can copy them beside a document,
-    // which holds none. Without a delegate only those from memory are written.
+    // The same, but any other name gets a COLLADA document. The delegate (ZDRImageLoading.h) writes
+    // the pictures, so it can copy them beside a document, which holds none. Without a delegate
+    // only those from memory are written.
     //
-    // A COLLADA document also leaves out points, floors, backgrounds, pictures that lights project,
-    // surroundings of six pictures, anisotropy, the playback speed, and of animations the time
-    // offset, how often they repeat and that they reverse. Letters stay in names, blanks and signs
-    // become "_". Rim lights come back as ambient ones, and a pivot as a node. Other programs show
-    // unlit materials white or black. A scene that was loaded with
-    // VORSceneSourceCreateLightIfAbsentKey needs that option again.
+    // A COLLADA document also leaves out attributes, points, floors, backgrounds, pictures that
+    // lights project, surroundings of six pictures, anisotropy, the playback speed, and of
+    // animations the time offset, how often they repeat and that they reverse. Letters stay in
+    // names, blanks and signs become "_", and each camera gets a name. Rim lights come back as
+    // ambient ones, and a pivot as a node. Other programs show unlit materials white or black. A
+    // scene that was loaded with VORSceneSourceCreateLightIfAbsentKey needs that option again.
     //
     // Blender plays turns about x, y or z, one of them for each node. It doesn't turn the movement
     // of top-level nodes to its own up axis: what moves there should hang below a common node.

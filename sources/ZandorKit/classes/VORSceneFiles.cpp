@@ -9,9 +9,16 @@
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRError.h"
 
+#include <cerrno>
+
+static HBRef<HBMutableDictionary> copyOptions(const HBRef<HBDictionary>& options)
+{
+    return options ? HBDictionaryCreateMutableCopy(options) : HBMutableDictionaryCreate();
+}
+
 static HBRef<HBDictionary> withIndex(const HBRef<HBDictionary>& options, int64_t index)
 {
-    auto result = options ? HBDictionaryCreateMutableCopy(options) : HBMutableDictionaryCreate();
+    auto result = copyOptions(options);
     result->set(VORSceneSourceSceneIndexKey, HBNumberCreate(index));
     return result;
 }
@@ -20,7 +27,10 @@ HBRef<VORScene> VORScene::sceneWithURL(const HBRef<HBURL>& url, const HBRef<HBDi
     HBRef<HBError>* error, VORClass& type)
 {
     auto source = VORSceneSource::sceneSourceWithURL(url, options);
-    return source ? source->sceneWithOptions(options, error, type) : nullptr;
+    if (source)
+        return source->sceneWithOptions(options, error, type);
+    HBSetError(error, [] { return HBErrorCreatePOSIX(ENOENT); });
+    return nullptr;
 }
 
 HBRef<VORScene> VORScene::sceneWithURL(
@@ -71,11 +81,23 @@ HBRef<VORScene> VORScene::sceneForJavascript(const HBRef<HBObject>& argument)
     return scene();
 }
 
+// Without a format in the options the name decides, since whoever opens the file goes by it.
+static HBRef<HBMutableDictionary> withFormat(
+    const HBRef<HBDictionary>& options, const HBURL* url, HBString* usualFormat)
+{
+    auto result = copyOptions(options);
+    auto extension = url ? url->copyPathExtension() : nullptr;
+    for (HBString* format : {VORSceneSourceFormatCOLLADA, VORSceneSourceFormatZDR}) {
+        if (extension && extension->equalsIgnoringCase(format->text()))
+            result->setIfAbsent(VORSceneSourceFormat, format);
+    }
+    result->setIfAbsent(VORSceneSourceFormat, usualFormat);
+    return result;
+}
+
 bool VORScene::writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options)
 {
-    auto all = options ? HBDictionaryCreateMutableCopy(options) : HBMutableDictionaryCreate();
-    all->set(VORSceneSourceFormat, VORSceneSourceFormatZDR);
-    return writeToURL(url, all, nullptr);
+    return writeToURL(url, withFormat(options, url, VORSceneSourceFormatZDR), nullptr);
 }
 
 bool VORScene::writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options,
@@ -88,8 +110,7 @@ bool VORScene::writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& op
         return false;
     }
     VORTransaction::flush();
-    auto all = options ? HBDictionaryCreateMutableCopy(options) : HBMutableDictionaryCreate();
-    all->setIfAbsent(VORSceneSourceFormat, VORSceneSourceFormatCOLLADA);
+    auto all = withFormat(options, url, VORSceneSourceFormatCOLLADA);
     if (auto source = all->get<VORSceneSource>(VORSceneSourceInputSource))
         all->set(kZDRIOSerializationLibrary, source->library());
     all->remove(VORSceneSourceInputSource);

@@ -8,11 +8,12 @@
 
 // Layout
 
-// One that isn't finite counts as none.
+// An empty one counts as none, and so does one that isn't finite.
 static bool hasFrame(const ZDRTextLayout& layout)
 {
     auto [x, y, width, height] = layout.containerFrame;
-    return layout.useCustomContainerFrame && std::isfinite(x + y + width + height);
+    return layout.useCustomContainerFrame && layout.containerFrame != HGRect()
+        && std::isfinite(x + y + width + height);
 }
 
 static HTParagraphStyle styleOf(const ZDRTextLayout& layout)

@@ -17,6 +17,7 @@ TEST(HBError, TakesMoreEntries)
 {
     auto plain = HBErrorCreate("Domain"_hb, -5, nullptr);
     EXPECT_EQ(HBErrorCopyLocalizedDescription(plain)->text(), "Domain -5");
+    EXPECT_EQ(HBErrorCopyLocalizedDescription(nullptr), nullptr);
 
     auto first = HBDictionaryCreate({{"a"_hb, kHBTrue}, {kHBErrorDescriptionKey, "old"_hb}});
     auto second = HBDictionaryCreate({{kHBErrorDescriptionKey, "new"_hb}});

@@ -203,6 +203,15 @@ TEST(HBPropertyList, IsWrittenIntoAFile)
     EXPECT_EQ(error->domain, kHBErrorDomainFile);
     EXPECT_FALSE(HBPropertyListWriteToFile(list, folder / "no/list", &error));
     EXPECT_EQ(error->domain, kHBErrorDomainPOSIX);
+
+    // The first reason stays.
+    error = nullptr;
+    auto missing = HBFileRead(folder / "no/list", &error);
+    EXPECT_FALSE(HBPropertyListCreateWithData(missing, &error));
+    EXPECT_EQ(error->domain, kHBErrorDomainPOSIX);
+    error = nullptr;
+    EXPECT_FALSE(HBPropertyListCreateWithData(nullptr, &error));
+    EXPECT_EQ(error->domain, kHBErrorDomainFile);
 }
 
 static std::string repeat(std::string_view text, int count)

@@ -142,6 +142,7 @@ TEST(HBOperationQueue, RunsEachOperationOnceUnlessItIsCancelled)
     queue->add(operation);
     queue->add(operation);
     queue->add(cancelled);
+    queue->add(HBCreate<CountingOperation>()); // which nobody else keeps
     cancelled->cancel();
     open.count_down();
     queue->waitUntilAllHaveRun();

@@ -43,7 +43,11 @@ TEST(HGLPixelFormat, TellsWhatItReallyHas)
     EXPECT_EQ(plain->depthBits, 0);
     EXPECT_EQ(plain->samples, 0);
 
-    EXPECT_EQ(HGLPixelFormatChoose(kHGLProfileLegacy, 24, 8, 1000), nullptr);
+    auto missing = HGLPixelFormatChoose(kHGLProfileLegacy, 24, 8, 1000);
+    EXPECT_EQ(missing, nullptr);
+    int32_t error = EGL_SUCCESS;
+    EXPECT_EQ(HGLContextCreate(missing, nullptr, &error), nullptr);
+    EXPECT_EQ(error, EGL_BAD_CONFIG);
 }
 
 class HGLContexts : public testing::TestWithParam<int32_t> { };

@@ -110,7 +110,10 @@ TEST(HGImageSource, NeedsAPicture)
     ASSERT_NE(source, nullptr);
     EXPECT_EQ(source->properties.width, 3);
     auto missing = HBURLCreateWithFileSystemPath(folder / "b.bmp", false);
-    EXPECT_EQ(HGImageSourceCreateWithURL(missing), nullptr);
+    auto none = HGImageSourceCreateWithURL(missing);
+    EXPECT_EQ(none, nullptr);
+    EXPECT_EQ(HGImageSourceCreateImage(none), nullptr);
+    EXPECT_EQ(HGImageSourceCreateBitmap(none), nullptr);
 }
 
 TEST(HGImageSource, MultipliesColorsByAlpha)

@@ -88,8 +88,9 @@ TEST(CharacterFiles, BringBackTheSamePictures)
     auto pictures = draw(renderer, scene);
     EXPECT_FALSE(HBEqual(pictures[0], pictures[1]));
     for (auto format : {VORSceneSourceFormatZDR, VORSceneSourceFormatCOLLADA}) {
-        auto url = HBURLCreateWithFileSystemPath(folder / "strips");
-        ASSERT_TRUE(scene->writeToURL(url, HBDictionaryCreate({{VORSceneSourceFormat, format}})));
+        auto url =
+            HBURLCreateWithFileSystemPath(folder / ("strips." + std::string(format->text())));
+        ASSERT_TRUE(scene->writeToURL(url));
         auto loaded = VORScene::sceneWithURL(url);
         ASSERT_TRUE(loaded);
         auto again = draw(renderer, loaded);

@@ -12,5 +12,6 @@ TEST(VORLevelOfDetail, AnswersOneOfTwoThresholds)
     auto far = VORLevelOfDetail::levelOfDetailWithGeometryWorldSpaceDistance(geometry, 5)->copy();
     EXPECT_EQ(far->screenSpaceRadius(), 0);
     EXPECT_EQ(far->worldSpaceDistance(), 5);
+    EXPECT_EQ(VORLevelOfDetail::levelOfDetailWithLODRef(nullptr), nullptr);
     EXPECT_TRUE(far->description()->contains("threshold:5.000000 useDistance:1"));
 }

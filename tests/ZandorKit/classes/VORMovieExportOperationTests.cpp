@@ -239,8 +239,7 @@ TEST(VORMovieExportOperationAlone, EndsWithoutTheProgramThatEncodes)
         makeScene(1)->exportAsMovieOperationWithDestinationURL(urlOf(folder / "a.mp4"), {32, 18});
     run(movie);
     EXPECT_FALSE(movie->succeded());
-    HBRef<HBError> error = movie->error();
-    EXPECT_NE(HBErrorCopyLocalizedDescription(error)->text().find("ffmpeg"), std::string::npos);
+    EXPECT_TRUE(HBErrorCopyLocalizedDescription(movie->error())->contains("ffmpeg"));
     EXPECT_TRUE(std::filesystem::is_empty(folder.path));
 }
 

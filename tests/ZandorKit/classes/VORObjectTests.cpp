@@ -21,7 +21,8 @@ struct Periscope : VORCamera {
     static constexpr VORClass& kClass = kPeriscopeClass;
 };
 
-constexpr VORMember kPeriscopeMembers[] = {VORCustomProperty<double>("depth"_hb)};
+constexpr VORMember kPeriscopeMembers[] = {
+    VORCustomProperty<double>("depth"_hb), VORCustomProperty<HBRef<HGColor>>("tint"_hb)};
 
 constinit VORClass kPeriscopeClass{{
     .name = "Periscope",
@@ -150,6 +151,16 @@ TEST(VORObject, RefusesValuesOfAnotherKind)
     camera->setValue(VORVector3{1, 2, 3}, "yFov"_hb);
     camera->setValue(camera, "presentationCamera"_hb);
     EXPECT_EQ(camera->yFov(), 0);
+    EXPECT_EQ(log.take().size(), 2u);
+
+    auto periscope = VORCreate<Periscope>();
+    periscope->setValue(10.0, "depth"_hb);
+    periscope->setValue(camera, "depth"_hb);
+    EXPECT_EQ(periscope->valueForKey<double>("depth"_hb), 10);
+    auto red = HGColorCreate(1, 0, 0);
+    periscope->setValue(red, "tint"_hb);
+    periscope->setValue(10.0, "tint"_hb);
+    EXPECT_EQ(periscope->valueForKey("tint"_hb), red);
     EXPECT_EQ(log.take().size(), 2u);
 }
 

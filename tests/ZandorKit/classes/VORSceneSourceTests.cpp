@@ -62,6 +62,20 @@ TEST(VORSceneSource, FindsWhatTheDocumentNames)
     EXPECT_GT(HBCast<HBNumber>(source->propertyForKey("geometryMemory"_hb))->doubleValue(), 36);
 }
 
+TEST(VORSceneSource, KnowsTheMemoryOfTextures)
+{
+    auto scene = VORScene::scene();
+    auto box = VORBox::boxWithWidth(1, 1, 1, 0);
+    box->firstMaterial()->diffuse()->setContents(HGBitmapCopyImage(HGBitmapCreate(64, 32)));
+    scene->rootNode()->addChildNode(VORNode::nodeWithGeometry(box));
+    TemporaryFolder folder;
+    auto file = HBURLCreateWithFileSystemPath(folder / "box.zdr");
+    ASSERT_TRUE(scene->writeToURL(file));
+    auto source = VORSceneSource::sceneSourceWithURL(file);
+    auto memory = source->propertyForKey(VORSceneSourceTextureMemoryUsageKey);
+    EXPECT_EQ(HBCast<HBNumber>(memory)->doubleValue(), 64 * 32 * 4);
+}
+
 // A character with a face, a lamp and an eye, painted and moved.
 static std::string makeDocumentWithEverything()
 {

@@ -211,6 +211,15 @@ TEST(VORScene, RefusesToAnimateWhatItDoesntHave)
     }
 }
 
+TEST(VORScene, SaysThatThereIsNothingToAnimate)
+{
+    LogLines log;
+    auto scene = VORScene::scene();
+    scene->addSceneAnimation(HCBasicAnimationCreate("position"_hb), "key"_hb, nullptr);
+    scene->addSceneAnimation(nullptr, "key"_hb, scene->rootNode());
+    EXPECT_EQ(log.take().size(), 2u);
+}
+
 TEST(VORScene, ComesBackFromAFileAsItWasSet)
 {
     TemporaryFolder folder;
@@ -271,6 +280,43 @@ TEST(VORScene, SavesWhatMovesOnItsClock)
     }
 }
 
+TEST(VORScene, SavesWhatTheOptionsOrTheNameSay)
+{
+    enum Format { Archive, Document };
+    const struct {
+        const char* name;
+        HBString* format;
+        Format first, second; // of the two functions
+    } cases[] = {
+        {"a.dae", nullptr, Document, Document},
+        {"a.zdr", nullptr, Archive, Archive},
+        {"a.ZDR", nullptr, Archive, Archive},
+        {"a", nullptr, Archive, Document},
+        {"a.dae", VORSceneSourceFormatZDR, Archive, Archive},
+        {"a.zdr", VORSceneSourceFormatCOLLADA, Document, Document},
+        {"a", VORSceneSourceFormatCOLLADA, Document, Document},
+        {"a", VORSceneSourceFormatZDR, Archive, Archive},
+    };
+    TemporaryFolder folder;
+    for (const auto& [name, format, first, second] : cases) {
+        auto url = HBURLCreateWithFileSystemPath(folder / name);
+        auto options = format ? HBDictionaryCreate({{VORSceneSourceFormat, format}}) : nullptr;
+        for (bool isSecond : {false, true}) {
+            SCOPED_TRACE(HBFormat("%s %@ %d", name, format, isSecond));
+            auto scene = VORScene::scene();
+            scene->rootNode()->addChildNode(makeNode("hook"_hb));
+            ASSERT_TRUE(isSecond ? scene->writeToURL(url, options, nullptr)
+                                 : scene->writeToURL(url, options));
+            bool isArchive = folder.read(name).starts_with("bplist");
+            EXPECT_EQ(isArchive ? Archive : Document, isSecond ? second : first);
+            if (format || first != second)
+                continue; // then the name doesn't say it
+            auto opened = VORScene::sceneWithURL(url);
+            EXPECT_TRUE(opened && opened->rootNode()->childNodeWithName("hook"_hb));
+        }
+    }
+}
+
 // Written in one folder, and then moved to the pictures.
 TEST(VORScene, NamesPicturesAsSeenFromItsDestination)
 {
@@ -306,7 +352,9 @@ TEST(VORScene, SaysWhyThereIsNone)
     auto file = HBURLCreateWithFileSystemPath(folder.write("crane.zdr", "no scene"));
     EXPECT_EQ(VORScene::sceneWithURL(file, nullptr, &error), nullptr);
     EXPECT_TRUE(error);
-    EXPECT_EQ(VORScene::sceneWithURL(nullptr), nullptr);
+    error = nullptr;
+    EXPECT_EQ(VORScene::sceneWithURL(nullptr, nullptr, &error), nullptr);
+    EXPECT_TRUE(error);
     EXPECT_EQ(VORScene::sceneNamed("crane"_hb), nullptr);
 
     bool isDone = false;

@@ -136,13 +136,15 @@ TEST(VORText, CopiesWhatHasBeenSet)
     EXPECT_EQ(copy->extrusionDepth(), 5);
 }
 
-TEST(VORText, HasAFrameOnceOneIsSet)
+TEST(VORText, TakesTheRoomThatItNeedsOnceItsFrameIsGone)
 {
     auto text = VORText::textWithString("AB"_hb, 0);
-    text->setContainerFrame({});
+    HGSize size = text->textSize();
+    EXPECT_GT(size.width, 30);
+    text->setContainerFrame({0, 0, 100, 1});
     EXPECT_EQ(text->textSize(), HGSize()); // no line has room in it
-    text->setContainerFrame({0, 0, 100, 100});
-    EXPECT_GT(text->textSize().width, 30);
+    text->setContainerFrame({});
+    EXPECT_EQ(text->textSize(), size);
 }
 
 TEST(VORShape, TakesTheFlatnessOfItsPath)

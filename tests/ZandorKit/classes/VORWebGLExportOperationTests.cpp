@@ -1,6 +1,7 @@
 #include "LogLines.h"
 #include "TemporaryFolder.h"
 #include "ZandorKit/Vorlane.h"
+#include "ZandorKit/classes/VORConvertZDRToJSon.h"
 
 static HBRef<VORExportOperation> writeBundle(const HBRef<VORScene>& scene, const std::string& path,
     const HBRef<HBDictionary>& attributes = nullptr)
@@ -45,6 +46,14 @@ TEST(VORWebGLExportOperation, HasTheNumbersOfMeshes)
     EXPECT_NE(text.find("\"indexes\": [0, 1, 40000]"), text.npos);
     for (const char* part : {"1, 2, 3", "0.1, -5, 1e+10"})
         EXPECT_NE(text.find(part), text.npos) << part;
+}
+
+TEST(VORConvertZDRToJSon, RefusesWhatIsNoArchive)
+{
+    LogLines log;
+    EXPECT_FALSE(VORConvertZDRToJSon(nullptr));
+    EXPECT_FALSE(VORConvertZDRToJSon(HBDictionaryCreate().get()));
+    EXPECT_EQ(log.take().size(), 2u);
 }
 
 TEST(VORWebGLExportOperation, EndsWithThreeFilesOrAnError)
