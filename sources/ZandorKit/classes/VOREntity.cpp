@@ -57,18 +57,26 @@ HBRef<HBString> VOREntity::description() const
     return HBStringCreateWithFormat("<%s: %p '%@'>", objectClass()->name, this, name);
 }
 
+// What the copy has under the same key. A sampler's texture slot belongs to one object, and one
+// that shows another property of the object shows that of the copy.
+static HBRef<HBObject> copyCustomValue(
+    HBObject* value, const VOREntity* entity, const VOREntity* copy)
+{
+    auto property = HBCast<VORMaterialProperty>(value);
+    if (property && property->propertyType() == kVORMaterialPropertyCustom)
+        return property->copy();
+    return property && property->parent().get() == entity ? copy->valueForKey(property->slotName())
+                                                          : HBRef(value);
+}
+
 void VOREntity::copyTo(VORAnimatable* copy) const
 {
     auto entity = static_cast<VOREntity*>(copy);
     entity->setIdentifier(identifier());
     if (const HBDictionary* own = state<VOREntityReserved>().valuesForUndefinedKeys) {
         auto values = HBDictionaryCreateCopy(own);
-        for (auto [key, value] : *values) {
-            // A texture slot belongs to one object.
-            auto property = HBCast<VORMaterialProperty>(value);
-            entity->setValue(property ? HBRef<HBObject>(property->copy()) : HBRef(value),
-                static_cast<HBString*>(key));
-        }
+        for (auto [key, value] : *values)
+            entity->setValue(copyCustomValue(value, this, entity), static_cast<HBString*>(key));
     }
     VORAnimatable::copyTo(copy);
 }

@@ -610,6 +610,7 @@ HBRef<VORObject> VORGeometry::createCopy() const
         auto geometry = geometryRef();
         ZDREntityLockScene lock(geometry);
         core = ZDRGeometryCreateCopy(geometry);
+        ZDREntityStopSharingShaderModifierUniforms(core);
     }
     auto copy = withCoreObject(publicClass(), core);
     VORImmediateTransactionScope scope;

@@ -7,7 +7,7 @@ struct ZDRMaterial;
 
 extern VORClass kVORMaterialClass;
 
-// How light falls on a surface. The first one is unlit; the last one shows no colours of its own.
+// How light falls on a surface. The first and the last one are unlit.
 extern HBString* const VORLightingModelConstant;
 extern HBString* const VORLightingModelLambert;
 extern HBString* const VORLightingModelPhong;
@@ -40,7 +40,7 @@ struct VORMaterial : VORShadable {
     // What the surface has at each point: a colour or a picture.
     HBRef<VORMaterialProperty> ambient() const; // under ambient light; at first a dark grey
     HBRef<VORMaterialProperty> diffuse() const;
-    HBRef<VORMaterialProperty> specular() const;
+    HBRef<VORMaterialProperty> specular() const; // of highlights: at first black, so there are none
     HBRef<VORMaterialProperty> emission() const;
     HBRef<VORMaterialProperty> reflective() const;
     HBRef<VORMaterialProperty> transparent() const;

@@ -6,7 +6,8 @@
 
 extern HBClass kVORMaterialAttachmentClass;
 
-// Options: where the texture lies inside a larger one, in texture coordinates.
+// Options: where the texture lies inside a larger one, in texture coordinates. They are only kept:
+// which part is shown is up to the property's contentsTransform.
 extern HBString* const VORTextureOffsetXKey;
 extern HBString* const VORTextureOffsetYKey;
 

@@ -270,15 +270,24 @@ void VORMaterialProperty::synchronizeCustomPropertyWithParent(
     sendAll();
 }
 
+void VORMaterialProperty::leaveParent(const VORAnimatable* parent, const HBString* name)
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.type != kVORMaterialPropertyCustom || own.parent.get().get() != parent
+        || !HBEqual(own.customName, name))
+        return;
+    own.parent = nullptr;
+    own.coreObject = nullptr; // but a flush may be reading the name
+}
+
 void VORMaterialProperty::sendAll()
 {
     auto& own = state<VORMaterialPropertyReserved>();
     if (own.color)
         send(kSetColor, ZDRValueFromColor(own.color).get());
-    send(kSetImage, copyZDRImageFromImage(image()).get());
+    send(kSetImage, own.runtimeImage);
     sendSampler();
-    if (own.proceduralContents || own.layer)
-        sendImageProxy();
+    sendImageProxy();
     if (own.attachment)
         send(kSetAttachment, own.attachment);
     send(kSetTransform, VORStored<HCTransform3D>::arguments(own.contentsTransform).get());
@@ -288,14 +297,8 @@ void VORMaterialProperty::sendAll()
 
 static void setTransform(ZDREffectSlot* slot, const ZDRMatrix4x4& matrix)
 {
-    if (ZDRMatrix4x4IsIdentity(matrix)) {
-        if (slot->imageTransform)
-            ZDREffectSlotSetImageTransform(slot, nullptr);
-        return;
-    }
-    if (!slot->imageTransform)
-        ZDREffectSlotSetImageTransform(slot, ZDRTransformsCreate().get());
-    ZDRTransformsSetTransformMatrix(slot->imageTransform, matrix);
+    if (ZDREffectSlotIsTransformed(slot) || !ZDRMatrix4x4IsIdentity(matrix))
+        ZDRTransformsSetTransformMatrix(ZDREffectSlotGetMovingImageTransform(slot), matrix);
 }
 
 // The size counts from the first row of a larger texture.
@@ -387,11 +390,11 @@ HBRef<HBObject> VORMaterialProperty::contents() const
 
 void VORMaterialProperty::setContents(const HBRef<HBObject>& contents)
 {
-    if (contents && contents == this->contents())
-        return;
     auto attached = HBCast<VORMaterialAttachment>(contents);
     auto plain = HBCast<HGColor>(contents);
     auto shown = HBCast<VORLayer>(contents);
+    if (plain && plain == this->contents())
+        return; // perhaps a compressed picture covers it
     if (!attached)
         setAttachment(nullptr);
     if (!shown)
@@ -435,14 +438,19 @@ HBRef<HBObject> VORMaterialProperty::image() const
 
 void VORMaterialProperty::setImage(const HBRef<HBObject>& image)
 {
-    auto& own = state<VORMaterialPropertyReserved>();
-    if (own.model)
+    if (isPresentationInstance())
         return model<VORMaterialProperty>()->setImage(image);
-    if (image == own.image && (image || !own.runtimeImage))
+    showImage(image, copyZDRImageFromImage(image)); // another one if its file or bitmap has changed
+}
+
+void VORMaterialProperty::showImage(const HBRef<HBObject>& image, const HBRef<ZDRImage>& shown)
+{
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (image == own.image && shown == own.runtimeImage)
         return;
     own.image = image;
-    own.runtimeImage = copyZDRImageFromImage(image);
-    send(kSetImage, own.runtimeImage);
+    own.runtimeImage = shown;
+    send(kSetImage, shown);
     didChangeValueForKey("contents"_hb);
 }
 
@@ -536,11 +544,14 @@ HBRef<VORMaterialAttachment> VORMaterialProperty::attachment() const
 
 void VORMaterialProperty::setAttachment(const HBRef<VORMaterialAttachment>& attachment)
 {
-    change<&VORMaterialPropertyReserved::attachment>(
-        attachment, nullptr, [&attachment](VORMaterialProperty* property) {
-            setIsAttached(property, attachment != nullptr);
-            property->send(kSetAttachment, attachment);
-        });
+    auto& own = state<VORMaterialPropertyReserved>();
+    if (own.model)
+        return model<VORMaterialProperty>()->setAttachment(attachment);
+    if (!attachment && !own.attachment)
+        return;
+    own.attachment = attachment; // perhaps the same one, with another texture
+    setIsAttached(this, attachment != nullptr);
+    send(kSetAttachment, attachment);
 }
 
 // The place on the surface
@@ -695,12 +706,16 @@ void VORMaterialProperty::setBorderColor(const HBRef<HGColor>& color)
 
 // Copies
 
-// The colour first: one under a picture is kept, too.
+// The colour first: one under a picture is kept, too. The image last: no object stands for a
+// compressed one, and a file or bitmap may have changed since it was set.
 void VORMaterialProperty::copyPropertiesFrom(const HBRef<VORMaterialProperty>& other)
 {
-    state<VORMaterialPropertyReserved>().wrapP = other->state<VORMaterialPropertyReserved>().wrapP;
+    auto source = other->isPresentationInstance() ? other->model<VORMaterialProperty>() : other;
+    auto& copied = source->state<VORMaterialPropertyReserved>();
+    state<VORMaterialPropertyReserved>().wrapP = copied.wrapP;
     setColor(other->color());
     setContents(other->contents());
+    showImage(other->image(), copied.runtimeImage);
     setMinificationFilter(other->minificationFilter());
     setMagnificationFilter(other->magnificationFilter());
     setMipFilter(other->mipFilter());

@@ -53,7 +53,8 @@ struct VORMaterialProperty : VORAnimatable {
     // A colour, or a picture: HBString (a path) or HBURL of a file, HBData with an encoded picture,
     // HGImage or HGBitmap; six square ones of one size in an HBArray for the faces of a cube (+x,
     // -x, +y, -y, +z, -z); a VORMaterialAttachment; a VORLayer, which shows another scene. Null and
-    // what is none of these show the last colour. With a cube map things mirror a room:
+    // what is none of these show the last colour. A file or bitmap that has changed is taken anew
+    // when it is set again. With a cube map things mirror a room:
     // material->reflective()->setContents(
     //     HBArrayCreateWithVector({right, left, top, bottom, front, back}));
     HBRef<HBObject> contents() const;
@@ -72,8 +73,9 @@ struct VORMaterialProperty : VORAnimatable {
     double intensity() const;
     void setIntensity(double intensity);
 
-    // How a picture lies on the surface. The channel is a set of texture coordinates of the
-    // geometry; -1: the geometry decides.
+    // How a picture lies on the surface. The transform is that of the texture coordinates: a scale
+    // of 2 shows the picture at half its size, again and again where it repeats. The channel is a
+    // set of texture coordinates of the geometry; -1: the geometry decides.
     HCTransform3D contentsTransform() const;
     void setContentsTransform(const HCTransform3D& transform);
     int64_t mappingChannel() const;
@@ -111,6 +113,7 @@ struct VORMaterialProperty : VORAnimatable {
     // Makes this the value of a sampler that the owner's shader modifiers or program declare.
     void synchronizeCustomPropertyWithParent(
         const HBRef<VORAnimatable>& parent, const HBRef<HBString>& name);
+    void leaveParent(const VORAnimatable* parent, const HBString* name); // if it is that value
     VORAnimationTarget animationTargetForKeyPath(const HBRef<HBString>& keyPath) const override;
 
     // Objects that stand for pictures, and the runtime's images of them. One object has one image.
@@ -129,6 +132,7 @@ private:
     void change(const T& value, HBString* key, Send send);
     void send(uint32_t commandID, HBObject* arguments, const char* word = nullptr);
     template <auto field, auto shownField> auto samplerValue() const;
+    void showImage(const HBRef<HBObject>& image, const HBRef<ZDRImage>& shown);
     void sendSampler();
     void sendImageProxy();
     void sendAll();

@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Core/ZDRResourceCache.h"
 
 #include <algorithm>
+#include <cstring>
 
 // What the cache finds a picture by. It must not change.
 static HBRef<HBObject> cacheKey(const HBRef<HBObject>& image)
@@ -27,18 +28,25 @@ static HBRef<ZDRImage> createImageWithText(HBString* text)
     return url && url->copyScheme() ? ZDRImageCreateWithURL(url) : ZDRImageCreateWithPath(text);
 }
 
-static HBRef<ZDRImage> createCubeMap(const HBArray* faces)
+// Calls the function with the attribute and the image of each face.
+template <class Function> static void forEachFace(const HBArray* faces, Function&& function)
 {
     static HBString* const keys[] = {kZDRImageSubImage1, kZDRImageSubImage2, kZDRImageSubImage3,
         kZDRImageSubImage4, kZDRImageSubImage5, kZDRImageSubImage6};
-    auto result = ZDRImageCreateWithType(kZDRImageTypeCube);
     int64_t count = std::min<int64_t>(faces->count(), std::size(keys));
-    for (int64_t i = 0; i < count; i++) {
-        if (auto face = VORMaterialProperty::copyZDRImageFromImage(faces->at(i)))
-            ZDRImageSetAttribute(result, keys[i], face);
+    for (int64_t i = 0; i < count; i++)
+        function(keys[i], VORMaterialProperty::copyZDRImageFromImage(faces->at(i)));
+}
+
+static HBRef<ZDRImage> createCubeMap(const HBArray* faces)
+{
+    auto result = ZDRImageCreateWithType(kZDRImageTypeCube);
+    forEachFace(faces, [&](HBString* key, const HBRef<ZDRImage>& face) {
+        if (face)
+            ZDRImageSetAttribute(result, key, face);
         else
             ZDRLogWarn("copyZDRImageFromImage: invalid sub-image\n");
-    }
+    });
     return result;
 }
 
@@ -54,17 +62,46 @@ static HBRef<ZDRImage> createImage(const HBRef<HBObject>& image)
         return ZDRImageCreateWithData(data);
     if (auto picture = HBCast<HGImage>(image))
         return ZDRImageCreateWithHGImage(picture);
+    if (auto bitmap = HBCast<HGBitmap>(image)) // as it is now
+        return ZDRImageCreateWithHGImage(HGBitmapCopyImage(bitmap).get());
     return nullptr;
+}
+
+// The rows of a bitmap can lie farther apart than those of its picture.
+static bool showsBitmap(const ZDRImage* image, const HGBitmap* bitmap)
+{
+    auto picture = HBCast<HGImage>(image->source);
+    if (!picture)
+        return false;
+    for (int64_t y = 0; y < bitmap->layout.height; y++) {
+        const uint8_t* shown = picture->bytes() + y * picture->layout.bytesPerRow;
+        const uint8_t* painted = bitmap->bytes() + y * bitmap->layout.bytesPerRow;
+        if (std::memcmp(shown, painted, size_t(4 * bitmap->layout.width)))
+            return false;
+    }
+    return true;
+}
+
+// The cache looks at the dates of files itself, but not at those in a cube map.
+static bool isUpToDate(const ZDRImage* image, const HBRef<HBObject>& source)
+{
+    if (auto bitmap = HBCast<HGBitmap>(source))
+        return showsBitmap(image, bitmap);
+    bool isSame = true;
+    if (auto faces = HBCast<HBArray>(source)) {
+        forEachFace(faces, [&](HBString* key, const HBRef<ZDRImage>& face) {
+            isSame &= ZDRImageGetAttribute(image, key) == face.get();
+        });
+    }
+    return isSame;
 }
 
 HBRef<ZDRImage> VORMaterialProperty::copyZDRImageFromImage(const HBRef<HBObject>& image)
 {
     if (!image || HBCast<ZDRImage>(image))
         return HBCast<ZDRImage>(image);
-    if (auto bitmap = HBCast<HGBitmap>(image)) // as it is now
-        return ZDRImageCreateWithHGImage(HGBitmapCopyImage(bitmap).get());
     auto key = cacheKey(image);
-    if (auto known = ZDRImageGetCachedImageForSource(key))
+    if (auto known = ZDRImageGetCachedImageForSource(key); known && isUpToDate(known, key))
         return known;
     auto created = createImage(key);
     if (!created)

@@ -3,6 +3,7 @@
 #include "Host/Base/HBLock.h"
 #include "Host/Base/HBNotificationCenter.h"
 #include "ZandorKit/classes/VORObjectInternal.h"
+#include "ZandorKit/utils/VORLog.h"
 
 #include <memory>
 
@@ -32,6 +33,11 @@ constinit VORClass kVORProgramClass{{
     .members = kMembers,
     .create = HBCreateInstance<VORProgram>,
 }};
+
+void VORProgramDelegate::programHandleError(const HBRef<VORProgram>&, const HBRef<HBError>& error)
+{
+    VORKitLogErr("%@", HBErrorCopyLocalizedDescription(error));
+}
 
 // Posts the one notification when it is made and the other one when it ends.
 class ProgramChange {

@@ -35,7 +35,8 @@ struct VORProgramDelegate : HBObject {
     {
         (void)symbol, (void)location, (void)programID;
     }
-    virtual void programHandleError(const HBRef<VORProgram>&, const HBRef<HBError>&) { }
+    // By default errors go to the log, as they do without a delegate.
+    virtual void programHandleError(const HBRef<VORProgram>&, const HBRef<HBError>& error);
     // By default what the material or geometry says.
     virtual bool programIsOpaque(const HBRef<VORProgram>&, bool isOpaque) { return isOpaque; }
 };
@@ -68,8 +69,8 @@ struct VORProgram : VORObject {
     void setName(const HBRef<HBString>& name);
 
     // What the engine is to put into an attribute or uniform: a semantic of geometry sources, such
-    // as VORGeometrySourceSemanticVertex, or one of the transforms in VORNode.h. Texture
-    // coordinates take the option "mappingChannel".
+    // as VORGeometrySourceSemanticVertex, or one of the transforms in VORNode.h. These are
+    // mat4, VORNormalTransform, too. Texture coordinates take the option "mappingChannel".
     void setSemantic(const HBRef<HBString>& semantic, const HBRef<HBString>& symbol,
         const HBRef<HBDictionary>& options = nullptr);
     HBRef<HBString> semanticForSymbol(const HBRef<HBString>& symbol) const;

@@ -73,7 +73,9 @@ HBArrayOf<HBString> VORShadable::shaderModifiersUniformNames() const
 void VORShadable::sendUniform(
     const HBRef<HBString>& name, const HBRef<HBObject>& value, bool animates)
 {
-    if (auto property = HBCast<VORMaterialProperty>(value))
+    auto property = HBCast<VORMaterialProperty>(value);
+    bool isSampler = helper()->uniformTypes.get(name, kZDRBaseTypeNone) == kZDRBaseTypePtr;
+    if (isSampler && property && property->propertyType() == kVORMaterialPropertyCustom)
         property->synchronizeCustomPropertyWithParent(this, name);
     else
         helper()->sendUniform(name, value, animates);
@@ -99,6 +101,16 @@ HBRef<HBObject> VORShadable::valueForUndefinedKey(const HBRef<HBString>& key) co
             return VORHKValueFromTypedBytes(place.address, place.baseType);
     }
     return VOREntity::valueForUndefinedKey(key);
+}
+
+// The sampler's old picture stays with the property that had it.
+void VORShadable::setValueForUndefinedKey(const HBRef<HBObject>& value, const HBRef<HBString>& key)
+{
+    auto old =
+        isPresentationInstance() ? nullptr : HBCast<VORMaterialProperty>(valueForUndefinedKey(key));
+    if (old && old != value)
+        old->leaveParent(this, key);
+    VOREntity::setValueForUndefinedKey(value, key);
 }
 
 // Programs

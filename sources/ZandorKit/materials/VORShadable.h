@@ -23,6 +23,13 @@ extern VORClass kVORShadableClass;
 //   _lightingContribution  vec3 ambient, diffuse and specular, to which each light adds
 //   _output    vec4 color, multiplied by its alpha
 //   u_time     seconds, everywhere
+//   u_modelTransform, u_viewTransform, u_projectionTransform  mat4, everywhere: from the node's
+//              space into the world, on into the camera's and into the picture. Also the products
+//              u_modelViewTransform and u_modelViewProjectionTransform, and the way back of each:
+//              u_inverseViewTransform * vec4(_surface.position, 1.) lies in the world
+//
+// Shadows follow the GLSL of geometries, not that of materials: what cuts or moves a shape stands
+// there. A geometry that stands in from afar has the near one's, unless it has some of its own.
 //
 // "#pragma transparent" says that one can see through the surface, "#pragma opaque" that one can't.
 // Functions follow "#pragma declaration", and what is done "#pragma body". Uniforms have lines of
@@ -43,7 +50,8 @@ struct VORShadable : VOREntity {
 
     // Pieces of GLSL by entry point. The uniforms that they declare are properties from then on,
     // which can be animated: material->setValue(0.5, "rain"_hb). A vec4 takes a VORVector4, not an
-    // HGColor, and a sampler a VORMaterialProperty.
+    // HGColor, and a sampler a VORMaterialProperty. One that belongs to something already, such as
+    // material->diffuse(), keeps its place there, and the sampler shows its picture.
     HBRef<HBDictionary> shaderModifiers() const;
     void setShaderModifiers(const HBRef<HBDictionary>& modifiers);
     HBArrayOf<HBString> shaderModifiersUniformNames() const;
@@ -59,6 +67,7 @@ struct VORShadable : VOREntity {
     void handleUnbindingOfSymbol(const HBRef<HBString>& symbol, VORBindingBlock block);
 
     HBRef<HBObject> valueForUndefinedKey(const HBRef<HBString>& key) const override;
+    void setValueForUndefinedKey(const HBRef<HBObject>& value, const HBRef<HBString>& key) override;
 
 protected:
     using VOREntity::VOREntity;

@@ -3,7 +3,9 @@
 #include "Host/Base/HBNotificationCenter.h"
 #include "ZandorKit/classes/VORNode.h"
 #include "ZandorKit/context/VORRenderer.h"
+#include "ZandorKit/materials/VORMaterialProperty.h"
 #include "ZandorKit/utils/VORLog.h"
+#include "ZandorRuntime/Core/ZDREffectSlot.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMeshSource.h"
@@ -79,9 +81,11 @@ static void unbindValue(ZDREngineContext* context, HBString* symbol, uint32_t pr
 static void handleError(ZDRFXProgram*, HBError* error, HBObject* owner)
 {
     auto program = static_cast<VORShadableHelper*>(owner)->currentProgram();
-    if (auto delegate = program ? program->delegate() : nullptr)
-        delegate->programHandleError(program,
-            HBErrorCreate("VORErrorDomain"_hb, 1, error ? error->userInfo.get() : nullptr));
+    auto delegate = program ? program->delegate() : nullptr;
+    if (!delegate)
+        delegate = HBCreate<VORProgramDelegate>(); // writes it to the log
+    delegate->programHandleError(
+        program, HBErrorCreate("VORErrorDomain"_hb, 1, error ? error->userInfo.get() : nullptr));
 }
 
 static bool isOpaque(HBObject* owner)
@@ -397,23 +401,41 @@ void VORShadableHelper::setModifiers(const HBDictionary* given)
     post(this, kSetModifiers, isEmpty ? nullptr : HBArrayCreateWithVector(std::move(parsed)).get());
 }
 
+// A sampler shows the picture of a slot that belongs to something else.
+static HBRef<ZDRValue> createSampler(const VORMaterialProperty* property)
+{
+    if (!property)
+        return nullptr;
+    auto owner = property->coreObject();
+    ZDREntityLockScene lock(owner);
+    auto value = ZDRValueCreateWithSemantic(kZDRBaseTypePtr, kZDRTypeSemanticObject, 1);
+    ZDRValueInitFrom(value, property->effectSlot().get());
+    return value;
+}
+
+static HBRef<ZDRValue> createUniform(const HBRef<HBObject>& value, ZDRBaseType type)
+{
+    if (type == kZDRBaseTypePtr)
+        return createSampler(HBCast<VORMaterialProperty>(value));
+    auto uniform = type == kZDRBaseTypeNone ? nullptr : ZDRValueCreate(type, 1);
+    bool fits = uniform && VORWriteValueToTypedBytes(value, ZDRValueGetBytes(uniform), type);
+    return fits ? uniform : nullptr;
+}
+
 // Null removes the value.
 void VORShadableHelper::sendUniform(
     const HBString* name, const HBRef<HBObject>& value, bool animates)
 {
-    ZDRBaseType type = uniformTypes.get(name, kZDRBaseTypeNone);
-    HBRef<ZDRValue> converted;
-    if (value) {
-        converted = type == kZDRBaseTypeNone ? nullptr : ZDRValueCreate(type, 1);
-        if (!converted || type == kZDRBaseTypePtr
-            || !VORWriteValueToTypedBytes(value, ZDRValueGetBytes(converted), type))
-            return VORKitLogErr("unknown or unsupported uniform named %@", name);
-    }
+    auto converted =
+        value ? createUniform(value, uniformTypes.get(name, kZDRBaseTypeNone)) : nullptr;
+    if (value && !converted)
+        return VORKitLogErr("unknown or unsupported uniform named %@", name);
+    bool isObject = converted && converted->semantic == kZDRTypeSemanticObject;
     auto key = HBStringCreateCopy(name);
     std::vector<HBRef<HBObject>> arguments = {
         converted ? HBRef<HBObject>(converted) : HBRef<HBObject>(kHBNull), key};
     post(this, kSetUniform, HBArrayCreateWithVector(std::move(arguments)).get(),
-        animates && converted ? key.get() : nullptr);
+        animates && converted && !isObject ? key.get() : nullptr);
 }
 
 // What there is already

@@ -102,9 +102,7 @@ static void resolveModelPath(HBObject* object, ZDRModelPath path, ZDRModelInfo* 
     } else if (path.word() == "texture") {
         resolveTexturePath(slot, path.next(), result);
     } else if (path.word() == "contentsTransform") {
-        if (!slot->imageTransform)
-            ZDREffectSlotSetImageTransform(slot, ZDRTransformsCreate().get());
-        ZDRResolveModelPath(slot->imageTransform, path.next(), result);
+        ZDRResolveModelPath(ZDREffectSlotGetMovingImageTransform(slot), path.next(), result);
     } else if (path.word() == "borderColor") {
         if (!slot->textureSampler)
             ZDREffectSlotSetTextureSampler(slot, ZDRTextureSamplerCreate().get());
@@ -165,7 +163,9 @@ void ZDREffectSlotCopy(const ZDREffectSlot* source, ZDREffectSlot* destination)
     ZDREffectSlotSetImage(destination, source->image);
     ZDREffectSlotSetImageProxy(destination, source->imageProxy);
     ZDREffectSlotSetTextureSampler(destination, source->textureSampler);
-    ZDREffectSlotSetImageTransform(destination, source->imageTransform);
+    auto transform =
+        source->imageTransform ? ZDRTransformsCreateCopy(source->imageTransform) : nullptr;
+    ZDREffectSlotSetImageTransform(destination, transform); // each is changed in place
     ZDREffectSlotSetTexture(destination, source->texture);
     ZDREffectSlotSetUVSet(destination, source->uvSet);
 }
@@ -251,6 +251,23 @@ ZDRTransforms* ZDREffectSlotGetImageTransform(const ZDREffectSlot* slot)
 void ZDREffectSlotSetImageTransform(ZDREffectSlot* slot, ZDRTransforms* transforms)
 {
     setReference(slot, slot->imageTransform, transforms);
+}
+
+ZDRTransforms* ZDREffectSlotGetMovingImageTransform(ZDREffectSlot* slot)
+{
+    if (!slot->imageTransform)
+        slot->imageTransform = ZDRTransformsCreate();
+    else if (slot->movesImage)
+        return slot->imageTransform;
+    slot->movesImage = true;
+    didChange(slot);
+    return slot->imageTransform;
+}
+
+bool ZDREffectSlotIsTransformed(const ZDREffectSlot* slot)
+{
+    return slot->imageTransform
+        && (slot->movesImage || !ZDRTransformsIsIdentity(slot->imageTransform));
 }
 
 float ZDREffectSlotGetIntensity(const ZDREffectSlot* slot)

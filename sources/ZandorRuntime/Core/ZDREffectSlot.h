@@ -51,7 +51,8 @@ struct ZDREffectSlot : HBObject {
     HBRef<ZDRTransforms> imageTransform; // null: identity
     int32_t property = 0;
     float intensity = 1;
-    int32_t uvSet = -1; // -1: the material's bind info decides
+    int32_t uvSet = -1;      // -1: the material's bind info decides
+    bool movesImage = false; // the transform is written in place, and may leave the identity
 
     // Who is told: the profile, which says when it goes, or what holds a gobo or a custom slot.
     ZDREffectCommonProfile* profile = nullptr;
@@ -76,6 +77,11 @@ ZDRTextureSampler* ZDREffectSlotGetTextureSampler(const ZDREffectSlot* slot);
 void ZDREffectSlotSetTextureSampler(ZDREffectSlot* slot, ZDRTextureSampler* sampler);
 ZDRTransforms* ZDREffectSlotGetImageTransform(const ZDREffectSlot* slot);
 void ZDREffectSlotSetImageTransform(ZDREffectSlot* slot, ZDRTransforms* transforms);
+// For whoever writes it in place, as animations do. The owner hears of the first time, and of
+// nothing later. Made if missing.
+ZDRTransforms* ZDREffectSlotGetMovingImageTransform(ZDREffectSlot* slot);
+// Whether a program needs the matrix, also while it is the identity.
+bool ZDREffectSlotIsTransformed(const ZDREffectSlot* slot);
 float ZDREffectSlotGetIntensity(const ZDREffectSlot* slot);
 void ZDREffectSlotSetIntensity(ZDREffectSlot* slot, float intensity);
 // What is seen of the colour where there is no texture.

@@ -289,6 +289,8 @@ void ZDREntitySetShaderModifierUniformValue(ZDREntity* entity, HBString* name, Z
         ZDRValueInitFrom(stored, isObject(value) ? objectOf(value) : ZDRValueGetBytes(value));
     else
         uniforms->set(name, value);
+    if (value && isObject(value))
+        ZDRShadingDidUpdate(entity); // the picture may lie in another place
 }
 
 ZDRValue* ZDREntityGetShaderModifierUniformValue(ZDREntity* entity, HBString* name, bool create)
@@ -309,13 +311,37 @@ ZDREffectSlot* ZDREntityGetCustomSlot(ZDREntity* entity, HBString* name, bool cr
 {
     ZDRValue* stored = ZDREntityGetShaderModifierUniformValue(entity, name, false);
     auto slot = stored && isObject(stored) ? HBCast<ZDREffectSlot>(objectOf(stored)) : nullptr;
-    if (slot || !create)
+    if (!create || (slot && slot->property == kZDREffectSlotCustom))
         return slot;
     auto made = ZDREffectSlotCreate(entity, kZDREffectSlotCustom);
     auto value = ZDRValueCreateWithSemantic(kZDRBaseTypePtr, kZDRTypeSemanticObject, 1);
     ZDRValueInitFrom(value, made.get());
     ZDREntitySetShaderModifierUniformValue(entity, name, value);
     return made;
+}
+
+static HBRef<ZDRValue> copyUniform(ZDREntity* entity, const ZDRValue* value)
+{
+    auto copy = ZDRValueCreateCopy(value);
+    auto slot = isObject(value) ? HBCast<ZDREffectSlot>(objectOf(value)) : nullptr;
+    if (!slot || slot->property != kZDREffectSlotCustom)
+        return copy;
+    auto own = ZDREffectSlotCreate(entity, kZDREffectSlotCustom);
+    ZDREffectSlotCopy(slot, own);
+    ZDREffectSlotSetIntensity(own, slot->intensity);
+    ZDRValueInitFrom(copy, own.get());
+    return copy;
+}
+
+void ZDREntityStopSharingShaderModifierUniforms(ZDREntity* entity)
+{
+    const HBDictionary* shared = ZDREntityGetShaderModifierUniforms(entity);
+    if (!shared)
+        return;
+    auto own = HBMutableDictionaryCreate();
+    for (auto [name, value] : *shared)
+        own->set(name, copyUniform(entity, static_cast<ZDRValue*>(value)));
+    ZDREntitySetAttribute(entity, kZDRShaderModifiersUniformValuesKey, own);
 }
 
 HBMutableDictionary* ZDREntityGetAnimations(const ZDREntity* entity)

@@ -118,8 +118,11 @@ HBMutableDictionary* ZDREntityGetShaderModifierUniforms(const ZDREntity* entity)
 void ZDREntitySetShaderModifierUniformValue(ZDREntity* entity, HBString* name, ZDRValue* value);
 // With `create`, a missing value is made as zero when a modifier declares the name.
 ZDRValue* ZDREntityGetShaderModifierUniformValue(ZDREntity* entity, HBString* name, bool create);
-// The texture slot that is stored as a uniform value.
+// The texture slot that is stored as a uniform value. It may belong to something else: with
+// `create`, one of the entity's own takes its place then.
 ZDREffectSlot* ZDREntityGetCustomSlot(ZDREntity* entity, HBString* name, bool create);
+// From then on a copy has values of its own, which are those of the original at first.
+void ZDREntityStopSharingShaderModifierUniforms(ZDREntity* entity);
 
 // Animations, as channels under keys. Their functions are in Animation/ZDREntityAnimations.cpp.
 HBMutableDictionary* ZDREntityGetAnimations(const ZDREntity* entity);

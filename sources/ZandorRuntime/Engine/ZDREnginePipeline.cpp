@@ -305,6 +305,21 @@ static void applyToNode(ZDREntity* entity, uint64_t word, void* context)
         ZDREnginePipelineUpdateNodeRendererElements(pipeline, node, flags);
 }
 
+// Where a material's pictures lie. It counts without pictures, too, where a geometry has GLSL that
+// reads the place, and a geometry chooses the channel where the slot doesn't. Of each slot:
+//   | 0: 3 | is transformed: 1 | channel + 2: 4 |
+static uint64_t placesOfPictures(const ZDREffectCommonProfile* profile)
+{
+    uint64_t places = 0;
+    for (const ZDREffectSlot* slot : profile->slots) {
+        places <<= 8;
+        if (slot)
+            places |= uint64_t(ZDREffectSlotIsTransformed(slot)) << 4
+                | uint64_t(std::clamp(slot->uvSet, -2, 7) + 2);
+    }
+    return places;
+}
+
 // Most changes of colours need no other program. False for a material that is seen for the first
 // time or draws with a program of its own.
 static bool keepsPrograms(Pipeline::MaterialUse& use, ZDRMaterial* material)
@@ -314,7 +329,8 @@ static bool keepsPrograms(Pipeline::MaterialUse& use, ZDRMaterial* material)
         return false;
     }
     static const HBArray* const anyLight = HBArrayCreate({ZDRNodeCreate().get()}).leak();
-    bool keeps = true;
+    uint64_t places = placesOfPictures(ZDRMaterialGetCommonProfile(material));
+    bool keeps = std::exchange(use.placesOfPictures, places) == places;
     for (int i = 0; i < 2; i++) {
         auto code = ZDRRendererElementProgramHashCodeCreate(
             nullptr, nullptr, nullptr, i ? anyLight : nullptr, true, material);

@@ -38,11 +38,13 @@ struct ZDREnginePipeline : HBObject {
     HBRef<ZDRRendererElementStore> elementStore;
     NodeSet nodeSets[kZDREngineNodeSetCount];
 
-    // What is drawn with a material. The codes tell, once it has changed, whether a further change
-    // needs other programs: those of the material alone, without and with a light.
+    // What is drawn with a material. The rest tells, once it has changed, whether a further change
+    // needs other programs: the codes of the material alone, without and with a light, and the
+    // places of its pictures, of which geometries make something of their own.
     struct MaterialUse {
         ZDRRendererElement* firstElement = nullptr;
         HBRef<ZDRRendererElementProgramHashCode> hashCodes[2];
+        uint64_t placesOfPictures = 0;
     };
     HBTable<const ZDRMaterial*, MaterialUse> materials; // not retained; elements keep them
 

@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRCommonProfileProgramTree.h"
+#include "ZandorRuntime/Engine/QuentaEngine/ZDRGeometryModifiers.h"
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
 #include "ZandorRuntime/Engine/ZDRRendererDelegate.h"
@@ -48,10 +49,9 @@ void ZDRRendererElementDropProgramHashCodes(ZDRRendererElement* element)
     }
 }
 
-static uint16_t flagsOfModifiers(const ZDREntity* owner)
+static uint16_t flagsOf(const HBArray* modifiers)
 {
     uint16_t flags = 0;
-    const HBArray* modifiers = owner ? ZDREntityGetShaderModifiers(owner) : nullptr;
     for (int64_t i = 0; modifiers && i < modifiers->count(); i++) {
         if (auto modifier = modifiers->at<ZDRShaderModifier>(i))
             flags |= modifier->flags;
@@ -69,9 +69,12 @@ static bool isOpaque(const ZDREffectProfile* profile)
 
 static bool computeIsOpaque(const ZDRRendererElement* element)
 {
-    uint16_t modifiers = flagsOfModifiers(element->material);
-    if (kindOf(element) == kZDRNodeRenderableGeometry)
-        modifiers |= flagsOfModifiers(element->geometry);
+    uint16_t modifiers =
+        element->material ? flagsOf(ZDREntityGetShaderModifiers(element->material)) : 0;
+    if (kindOf(element) == kZDRNodeRenderableGeometry) {
+        auto shape = ZDRGeometryGetModifiers(element->node, element->geometry);
+        modifiers |= flagsOf(shape.modifiers);
+    }
     if (kindOf(element) == kZDRNodeRenderableFilters)
         return false;
     if (modifiers & kZDRShaderModifierOpaque)
@@ -253,7 +256,7 @@ ZDRRendererElementProgramHashCode* ZDRRendererElementGetHashCode(
         hashCode = ZDRRendererElementProgramHashCodeCreate(element->node, element->mesh,
             element->bindInfo, lights, ZDREngineContextGetLightingEnabled(context),
             element->material, element->meshElement && element->meshElement->doubleSided,
-            ZDRRendererElementGetPrimitiveType(element));
+            element->meshElement, element->geometry);
         element->flags &= ~kZDRRendererElementHasSortKey;
     }
     return hashCode;

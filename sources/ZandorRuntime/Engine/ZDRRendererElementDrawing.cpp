@@ -10,6 +10,7 @@
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXRenderPass.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRFXUniforms.h"
+#include "ZandorRuntime/Engine/QuentaEngine/ZDRGeometryModifiers.h"
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRRendererElementProgramHashCode.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRResourceManager.h"
 #include "ZandorRuntime/Engine/ZDREngineContext.h"
@@ -68,10 +69,7 @@ private:
         return hashCode && (hashCode->shaderModifiers[0] || hashCode->shaderModifiers[1]);
     }
     // Of the material's modifiers, and of the geometry's.
-    ZDREntity* modifierOwner(int32_t which) const
-    {
-        return which ? static_cast<ZDREntity*>(element->geometry.get()) : element->material.get();
-    }
+    ZDREntity* modifierOwner(int32_t which) const;
 
     State* const state;
     ZDRRendererContext* const renderer;
@@ -119,6 +117,13 @@ void Drawing::chooseProgram()
             ? ZDREngineContextEvaluateProgramWithHashCode(context, hashCode, profile)
             : ZDRRendererElementGetProgram(element, context, hashCode, profile);
     }
+}
+
+ZDREntity* Drawing::modifierOwner(int32_t which) const
+{
+    if (!which)
+        return element->material;
+    return ZDRGeometryGetModifiers(node, element->geometry).owner;
 }
 
 // Pictures that the application draws

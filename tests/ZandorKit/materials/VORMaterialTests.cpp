@@ -17,8 +17,11 @@
 #include "LogLines.h"
 #include "MaterialSquare.h"
 #include "SceneRenderer.h"
+#include "TemporaryFolder.h"
+#include "TextureFiles.h"
 #include "ZandorIO/collada/ColladaText.h"
 
+#include <algorithm>
 #include <epoxy/gl.h>
 #include <filesystem>
 #include <functional>
@@ -100,9 +103,8 @@ INSTANTIATE_TEST_SUITE_P(, VORMaterials, testing::Values(kHGLProfileLegacy, kHGL
 
 TEST_P(VORMaterials, ShowAPictureInAnyForm)
 {
-    auto folder = std::filesystem::temp_directory_path() / "vorlane materials";
-    std::filesystem::create_directory(folder);
-    auto path = (folder / "four colors.png").string();
+    TemporaryFolder folder;
+    std::string path = folder / "four colors.png";
     auto picture = fourColors();
     HBRef<HBData> encoded = HGImageCopyEncoded(picture, HGFileFormat::PNG);
     ASSERT_TRUE(HBFileWrite(path, encoded));
@@ -141,7 +143,6 @@ TEST_P(VORMaterials, ShowAPictureInAnyForm)
             EXPECT_EQ(at(x + 4, y + 12), kBlue);
         }
     }
-    std::filesystem::remove_all(folder);
 }
 
 TEST_P(VORMaterials, NameAPictureThatIsNotThere)
@@ -153,6 +154,53 @@ TEST_P(VORMaterials, NameAPictureThatIsNotThere)
     auto lines = log.take();
     ASSERT_EQ(lines.size(), 1u);
     EXPECT_NE(lines[0].find("/nowhere/leaf.png"), std::string::npos) << lines[0];
+}
+
+// And only then: what is copied meanwhile looks like its original.
+TEST_P(VORMaterials, TakeAPictureAnewThatHasChangedWhenItIsSetAgain)
+{
+    TemporaryFolder folder;
+    std::string path = folder / "gauge.png";
+    uint8_t memory[32]; // with something behind each row
+    auto bitmap = HGBitmapCreateWithMemory(2, 2, 16, HGByteOrder::RGBA, memory, sizeof memory);
+    auto time = std::filesystem::file_time_type::clock::now();
+    auto draws = [&](const HBRef<HGImage>& picture) { bitmap->drawImage(picture, {0, 0, 2, 2}); };
+    auto saves = [&](const HBRef<HGImage>& picture) {
+        HBFileWrite(path, HGImageCopyEncoded(picture, HGFileFormat::PNG));
+        std::filesystem::last_write_time(path, time += std::chrono::seconds(1));
+    };
+    auto cubeOf = [](const HBRef<HBObject>& face) {
+        return HBArrayCreateWithVector(std::vector<HBRef<HBObject>>(6, face));
+    };
+    const struct {
+        const char* name;
+        HBRef<HBObject> contents;
+        std::function<void(const HBRef<HGImage>&)> change;
+    } cases[] = {
+        {"bitmap", bitmap, draws},
+        {"file", HBStringCreate(path), saves},
+        {"cube of bitmaps", cubeOf(bitmap), draws},
+        {"cube of files", cubeOf(HBStringCreate(path)), saves},
+    };
+    material->diffuse()->setContents(HGColorCreate(0, 0, 0));
+    for (auto& [name, contents, change] : cases) {
+        auto which = HBCast<HBArray>(contents) ? &VORMaterial::reflective : &VORMaterial::diffuse;
+        auto property = (material.get()->*which)();
+        for (uint32_t color : {0xff0000ff, 0xff00ff00}) { // the last byte is red
+            const uint32_t pixels[] = {color, color, color, color};
+            change(HGImageCreate({.width = 2, .height = 2, .bytesPerRow = 8}, pixels, 16));
+            auto copied = (material->copy().get()->*which)();
+            EXPECT_EQ(copied->effectSlot()->image, property->effectSlot()->image) << name;
+            property->setContents(contents);
+            draw();
+            EXPECT_EQ(at(30, 30), color & 255 ? kRed : kGreen) << name;
+        }
+        auto shown = property->effectSlot()->image;
+        property->setContents(contents);
+        VORTransaction::flush();
+        EXPECT_EQ(property->effectSlot()->image, shown) << name;
+        property->setContents(HGColorCreate(0, 0, 0));
+    }
 }
 
 // The ambient property has the same one, and doesn't repeat it.
@@ -167,6 +215,65 @@ TEST_P(VORMaterials, RepeatAPictureThatAnotherPropertyHas)
     for (int64_t x = 1; x < 64; x++)
         changes += at(x, 20) != at(x - 1, 20);
     EXPECT_EQ(changes, 9);
+}
+
+static HCTransform3D movedRight(double distance)
+{
+    return {{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, distance, 0, 0, 1}};
+}
+
+// Where it lies before, no program needs its place. The sampler does what the property did.
+TEST_P(VORMaterials, SlideAPictureFromItsUsualPlace)
+{
+    auto mask = VORMaterialProperty::materialPropertyWithContents(fourColors());
+    for (const auto& property : {material->diffuse(), mask}) {
+        if (property == mask) {
+            material->setShaderModifiers(HBDictionaryCreate({{VORShaderModifierEntryPointSurface,
+                "uniform sampler2D mask;\n"
+                "_surface.diffuse = texture2D(mask, _surface.maskTexcoord);"_hb}}));
+            material->setValue(mask, "mask"_hb);
+        }
+        property->setContents(fourColors());
+        property->setMagnificationFilter(VORNearestFiltering);
+        property->setWrapS(VORWrapModeRepeat);
+        animate([&] { property->setContentsTransform(movedRight(0.5)); });
+        for (auto [time, color] : {std::pair{0., kRed}, {0.3, kRed}, {0.9, kGreen}, {2., kGreen}}) {
+            draw(time);
+            EXPECT_EQ(at(20, 20), color) << time;
+        }
+    }
+}
+
+// There is no picture, but the shape's own GLSL reads where one would lie.
+TEST_P(VORMaterials, MoveWhatAShapeDrawsItself)
+{
+    const VORVector3 corners[] = {{-1, -1, 0}, {1, -1, 0}, {0, 3, 0}};
+    const ZDRVector2 first[] = {{0.2, 0}, {0.2, 0}, {0.2, 0}};
+    const ZDRVector2 second[] = {{0.8, 0}, {0.8, 0}, {0.8, 0}};
+    const uint8_t order[] = {0, 1, 2};
+    auto shape = VORGeometry::geometryWithSources(
+        {VORGeometrySource::geometrySourceWithVertices(corners, 3),
+            VORGeometrySource::geometrySourceWithTextureCoordinates(first, 3),
+            VORGeometrySource::geometrySourceWithTextureCoordinates(second, 3)},
+        {VORGeometryElement::geometryElementWithData(
+            HBDataCreate(order, 3), VORGeometryPrimitiveTypeTriangles, 1, 1)});
+    shape->setShaderModifiers(HBDictionaryCreate({{VORShaderModifierEntryPointSurface,
+        "_surface.diffuse.rgb = vec3(_surface.diffuseTexcoord.x);"_hb}}));
+    shape->setFirstMaterial(material);
+    square->setGeometry(shape);
+    auto diffuse = material->diffuse();
+    const std::pair<double, std::function<void()>> steps[] = {
+        {0.2, [] {}},
+        {0.2, [&] { diffuse->setColor(HGColorCreate(0, 0, 0)); }}, // needs no other program
+        {0.6, [&] { diffuse->setContentsTransform(movedRight(0.4)); }},
+        {0.2, [&] { diffuse->setContentsTransform(kZDRMatrix4x4Identity); }},
+        {0.8, [&] { diffuse->setMappingChannel(1); }},
+    };
+    for (auto& [place, change] : steps) {
+        change();
+        draw();
+        EXPECT_NEAR(at(30, 30)[0], 255 * place, 1) << &change - &steps[0].second;
+    }
 }
 
 TEST_P(VORMaterials, LeaveTheSamplersOfTheApplicationAlone)
@@ -361,6 +468,140 @@ TEST_P(VORMaterials, GiveValuesToUniforms)
     EXPECT_EQ(at(20, 20), kBlack);
 }
 
+TEST_P(VORMaterials, ShowCopiesOfAShapeWithUniformsOfTheirOwn)
+{
+    auto shape = square->geometry();
+    shape->setShaderModifiers(HBDictionaryCreate({{VORShaderModifierEntryPointSurface,
+        "uniform float level;\nuniform sampler2D mask;\n"
+        "_surface.diffuse.rgb = level * texture2D(mask, vec2(.5)).rgb;"_hb}}));
+    shape->setValue(1., "level"_hb);
+    shape->setValue(
+        VORMaterialProperty::materialPropertyWithContents(makePixel({255, 0, 0, 255})), "mask"_hb);
+    draw();
+    auto copy = shape->copy();
+    auto expectColor = [&](const HBRef<VORGeometry>& each, const Pixel& color) {
+        square->setGeometry(each);
+        draw();
+        EXPECT_EQ(at(30, 30), color);
+    };
+    expectColor(copy, kRed);
+    copy->valueForKey<HBRef<VORMaterialProperty>>("mask"_hb)->setContents(
+        makePixel({0, 255, 0, 255}));
+    expectColor(copy, kGreen);
+    copy->setValue(0., "level"_hb);
+    expectColor(copy, kBlack);
+    expectColor(shape, kRed);
+}
+
+// The sampler shows the material's own picture. The number gets none.
+TEST_P(VORMaterials, KeepTheSlotsThatUniformsAreCalledLike)
+{
+    auto setFragment = [&](const std::string& code) {
+        auto text = "uniform sampler2D diffuse;\nuniform float emission;\n" + code;
+        material->setShaderModifiers(HBDictionaryCreate(
+            {{VORShaderModifierEntryPointFragment, HBStringCreate(text).get()}}));
+    };
+    LogLines log;
+    material->diffuse()->setContents(makePixel({255, 0, 0, 255}));
+    setFragment("_output.color.rgb = texture2D(diffuse, vec2(.5)).grb;");
+    auto lines = log.take();
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_NE(lines[0].find("uniform named emission"), std::string::npos) << lines[0];
+    draw();
+    EXPECT_EQ(at(30, 30), kGreen);
+    material->diffuse()->setContents(makePixel({0, 255, 0, 255}));
+    draw();
+    EXPECT_EQ(at(30, 30), kRed);
+    setFragment("_output.color.a = 1. + emission;");
+    draw();
+    EXPECT_EQ(at(30, 30), kGreen);
+    animate([&] {
+        material->diffuse()->setContents(HGColorCreate(0, 0, 1));
+        material->emission()->setColor(HGColorCreate(1, 0, 0));
+    });
+    draw(2);
+    EXPECT_EQ(at(30, 30), (Pixel{255, 0, 255, 255}));
+}
+
+// The sampler shows what it was given last, whatever happens to the others.
+TEST_P(VORMaterials, LendTheirPicturesToSamplers)
+{
+    auto make = [](const Pixel& color) {
+        return VORMaterialProperty::materialPropertyWithContents(makePixel(color));
+    };
+    auto expectColor = [&](const Pixel& color, const char* what) {
+        draw();
+        EXPECT_EQ(at(30, 30), color) << what;
+    };
+    material->diffuse()->setContents(makePixel({255, 0, 0, 255}));
+    material->setShaderModifiers(HBDictionaryCreate({{VORShaderModifierEntryPointFragment,
+        "uniform sampler2D mask;\n_output.color.rgb = texture2D(mask, vec2(.3)).rgb;"_hb}}));
+    material->setValue(material->diffuse(), "mask"_hb);
+    expectColor(kRed, "lent");
+    auto original = material;
+    material = original->copy();
+    square->geometry()->setFirstMaterial(material);
+    original->diffuse()->setContents(makePixel({0, 0, 0, 255}));
+    expectColor(kRed, "copy");
+    material->diffuse()->setContents(makePixel({0, 0, 255, 255}));
+    expectColor(kBlue, "lent by the copy");
+
+    auto first = make({255, 255, 255, 255}), second = make({0, 255, 0, 255});
+    first->setProceduralContents(HBCreate<LowerHalf>());
+    material->setValue(first, "mask"_hb);
+    expectColor(kRed, "drawn");
+    material->setValue(second, "mask"_hb);
+    first->setContents(makePixel({0, 0, 0, 255}));
+    expectColor(kGreen, "second");
+    material->setShaderModifiers(nullptr);
+    expectColor(kBlue, "without sampler");
+}
+
+// Each property has a place of its own on the surface, also one of another material.
+TEST_P(VORMaterials, LendTheirPicturesWhereTheyLie)
+{
+    auto lie = [](const HBRef<VORMaterialProperty>& property, double distance) {
+        property->setContents(fourColors());
+        property->setMagnificationFilter(VORNearestFiltering);
+        property->setWrapS(VORWrapModeRepeat);
+        property->setContentsTransform(movedRight(distance));
+        return property;
+    };
+    auto own = lie(VORMaterialProperty::materialPropertyWithContents(nullptr), 0);
+    auto other = VORMaterial::material();
+    auto others = lie(other->diffuse(), 0);
+    material->setShaderModifiers(HBDictionaryCreate({{VORShaderModifierEntryPointFragment,
+        "uniform sampler2D mask;\n"
+        "_output.color.rgb = texture2D(mask, _surface.maskTexcoord).rgb;"_hb}}));
+    for (auto& [mask, color] : {std::pair(own, kRed), {lie(material->multiply(), 0.5), kGreen},
+             {own, kRed}, {others, kRed}}) {
+        material->setValue(mask, "mask"_hb);
+        draw();
+        EXPECT_EQ(at(20, 20), color);
+    }
+    others->setContentsTransform(movedRight(0.5));
+    draw();
+    EXPECT_EQ(at(20, 20), kGreen);
+}
+
+// The sampler reads black, and none of the material's pictures. The last one is a cube.
+TEST_P(VORMaterials, ShowSamplersThatHaveNoPicture)
+{
+    auto picture = makePixel({255, 0, 0, 255});
+    material->setShaderModifiers(HBDictionaryCreate({{VORShaderModifierEntryPointFragment,
+        "uniform sampler2D mask;\n"
+        "_output.color.rgb = vec3(0., 1., 0.) + texture2D(mask, vec2(.5)).rgb;"_hb}}));
+    material->setValue(VORMaterialProperty::materialPropertyWithContents(nullptr), "mask"_hb);
+    material->diffuse()->setContents(picture);
+    draw();
+    EXPECT_EQ(at(30, 30), kGreen);
+    material->diffuse()->setContents(HGColorCreate(1, 1, 1));
+    material->reflective()->setContents(
+        HBArrayCreateWithVector(std::vector<HBRef<HBObject>>(6, picture)));
+    draw();
+    EXPECT_EQ(at(30, 30), kGreen);
+}
+
 TEST_P(VORMaterials, DrawWithAProgramOfTheApplication)
 {
     bool isCore = GetParam() == kHGLProfile3_2Core;
@@ -394,6 +635,34 @@ TEST_P(VORMaterials, DrawWithAProgramOfTheApplication)
     again->setProgram(nullptr);
     draw();
     EXPECT_EQ(at(30, 30), kWhite);
+}
+
+// In the log, unless the delegate does something about them.
+TEST_P(VORMaterials, TellOfErrorsInTheirProgram)
+{
+    struct Hearer : VORProgramDelegate {
+        std::string text;
+        void programHandleError(const HBRef<VORProgram>&, const HBRef<HBError>& error) override
+        {
+            text = HBErrorCopyLocalizedDescription(error)->text();
+        }
+    };
+    auto hearer = HBCreate<Hearer>();
+    for (auto& delegate : {HBRef<VORProgramDelegate>(), HBCreate<VORProgramDelegate>(),
+             HBRef<VORProgramDelegate>(hearer)}) {
+        auto program = VORProgram::program();
+        program->setVertexShader("void main() { gl_Position = nowhere; }"_hb);
+        program->setFragmentShader("void main() { }"_hb);
+        program->setDelegate(delegate);
+        material->setProgram(program);
+        LogLines log;
+        draw();
+        draw();
+        auto tells = [](const std::string& text) { return text.find("nowhere") != text.npos; };
+        bool isHeard = delegate == hearer;
+        EXPECT_EQ(tells(hearer->text), isHeard);
+        EXPECT_EQ(std::ranges::count_if(log.take(), tells), !isHeard);
+    }
 }
 
 // With a value that only the document knows.
@@ -464,6 +733,32 @@ TEST(VORMaterialsOfDocuments, KeepTheThirdWrapMode)
         EXPECT_EQ(diffuse->wrapP, kZDRWrapModeMirror);
         EXPECT_EQ(each->specular()->effectSlot()->textureSampler->wrapP, kZDRWrapModeRepeat);
     }
+}
+
+// No object stands for a compressed picture.
+TEST(VORMaterialsOfDocuments, AreCopiedWithCompressedPictures)
+{
+    std::string file = makeDDS(4, 4, 1, 8);
+    auto picture = ZDRImageCreateWithData(HBDataCreate(file.data(), int64_t(file.size())).get());
+    auto core = ZDRMaterialCreate();
+    ZDREffectCommonProfileSetImage(
+        ZDRMaterialGetCommonProfile(core), kZDREffectPropertyDiffuse, picture);
+    auto material = VORMaterial::materialWithMaterialRef(core);
+    auto copy = material->copy()->copy();
+    auto mask = HBCast<VORMaterialProperty>(VORCopy(copy->diffuse().get()));
+    copy->setShaderModifiers(HBDictionaryCreate(
+        {{VORShaderModifierEntryPointFragment, "uniform sampler2D mask;\n_output;"_hb}}));
+    copy->setValue(mask, "mask"_hb);
+    material->diffuse()->setContents(material->diffuse()->contents()); // the colour below it
+    VORTransaction::flush();
+    EXPECT_EQ(material->diffuse()->effectSlot()->image, picture);
+    EXPECT_EQ(copy->diffuse()->effectSlot()->image, picture);
+    EXPECT_EQ(mask->effectSlot()->image, picture);
+    copy->diffuse()->copyPropertiesFrom(copy->specular());
+    mask->setContents(HGColorCreate(1, 0, 0));
+    VORTransaction::flush();
+    EXPECT_FALSE(copy->diffuse()->effectSlot()->image);
+    EXPECT_FALSE(mask->effectSlot()->image);
 }
 
 TEST(VORPrograms, TakeAllSemanticsAtOnce)
@@ -541,4 +836,38 @@ TEST(VORMaterialAttachments, AreAnnouncedWhileTheyHaveATexture)
         EXPECT_TRUE(observer->detached);
     }
     HBNotificationRemoveObserver(observer, nullptr, nullptr);
+}
+
+// Also after one whose texture has changed meanwhile.
+TEST(VORMaterialAttachments, ShowTheTextureThatTheyHadWhenTheyWereSet)
+{
+    for (int32_t profile : {kHGLProfileLegacy, kHGLProfile3_2Core}) {
+        auto context = HGLContextCreate(HGLPixelFormatChoose(profile, 24, 0, 0).get());
+        GLuint textures[2];
+        {
+            HGLContextLock lock(context);
+            glGenTextures(2, textures);
+            for (int i = 0; i < 2; i++) {
+                glBindTexture(GL_TEXTURE_2D, textures[i]);
+                glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+                glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                    i ? "\0\xff\0\xff" : "\xff\0\0\xff");
+            }
+        }
+        auto plane = makePlane(makeMaterial({1, 1, 1, 1}), 20);
+        auto scene = VORScene::sceneWithSceneRef(makeScene({plane}).get());
+        auto renderer = VORRenderer::offscreenRendererWithSize({8, 8}, context);
+        renderer->setScene(scene);
+        auto material = VORNode::nodeWithNodeRef(plane)->geometry()->firstMaterial();
+        auto attachment =
+            VORTextureContentWithGLInfo(context, textures[0], GL_TEXTURE_2D, {1, 1}, nullptr);
+        for (int i = 0; i < 2; i++) {
+            attachment->glID = textures[i];
+            material->diffuse()->setContents(attachment);
+            auto picture = renderer->copySnapshotWithSize({8, 8});
+            const uint8_t* pixel = picture->bytes() + 4 * picture->layout.bytesPerRow + 16;
+            EXPECT_EQ(pixel[2 - i], 255) << i; // blue comes first
+            EXPECT_EQ(pixel[1 + i], 0) << i;
+        }
+    }
 }

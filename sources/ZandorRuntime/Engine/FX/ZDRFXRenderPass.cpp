@@ -415,7 +415,7 @@ ZDRRendererElementProgramHashCode* ZDRFXRenderPassGetOverridingProgramHashCode(
     auto hashCode = ZDRRendererElementProgramHashCodeCreate(element->node, element->mesh,
         element->bindInfo, ZDREngineContextGetLights(context),
         ZDREngineContextGetLightingEnabled(context), material,
-        ZDRRendererElementIsDoubleSided(element), ZDRRendererElementGetPrimitiveType(element));
+        ZDRRendererElementIsDoubleSided(element), element->meshElement, element->geometry);
     pass->overridingProgramHashCodes.set(element, hashCode);
     return *pass->overridingProgramHashCodes.find(element);
 }

@@ -14,8 +14,8 @@
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
-#include "ZandorRuntime/Core/ZDRTransforms.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/QuentaEngine/ZDRGeometryModifiers.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
@@ -100,13 +100,13 @@ class Builder {
 public:
     Builder(ZDRNode* node, ZDRMesh* mesh, const ZDREffectCommonProfileBindInfo* bindInfo,
         const HBArray* lights, bool lightingEnabled, ZDRMaterial* material, bool isDoubleSided,
-        ZDRMeshElementType type);
+        const ZDRMeshElement* element, ZDRGeometry* geometry);
     HBRef<HashCode> find() const;
     HBRef<HashCode> make() const;
 
 private:
-    void addModifiers(int32_t which, const ZDREntity* owner);
-    void addNode(ZDRMesh* mesh, ZDRMeshElementType type);
+    void addModifiers(int32_t which, HBArray* all);
+    void addNode(ZDRMesh* mesh, const ZDRMeshElement* element);
     void addLights(const HBArray* lights);
     void addProperty(int32_t property);
     uint32_t textureCode(int32_t property, const ZDREffectSlot* slot);
@@ -127,7 +127,7 @@ private:
     ZDREffectCommonProfile* profile;
 
     Key key{};
-    const HBArray* modifiers[2] = {};
+    HBRef<HBArray> modifiers[2];
     HBString* slotNames[kZDRHashedSlotCount] = {};
     uint16_t modifierFlags = 0;
     uint16_t texcoordMask = 0;
@@ -139,14 +139,14 @@ private:
 
 Builder::Builder(ZDRNode* node, ZDRMesh* mesh, const ZDREffectCommonProfileBindInfo* bindInfo,
     const HBArray* lights, bool lightingEnabled, ZDRMaterial* material, bool isDoubleSided,
-    ZDRMeshElementType type)
+    const ZDRMeshElement* element, ZDRGeometry* geometry)
     : node(node)
     , bindInfo(bindInfo)
     , profile(ZDRMaterialGetCommonProfile(material))
 {
-    const ZDREntity* geometry = node ? ZDRNodeGetGeometry(node) : nullptr;
-    addModifiers(0, material);
-    addModifiers(1, geometry);
+    auto shape = ZDRGeometryGetModifiers(node, geometry);
+    addModifiers(0, ZDREntityGetShaderModifiers(material));
+    addModifiers(1, shape.modifiers);
     key.commonProfile = uint16_t(ZDREffectCommonProfileGetHashCode(profile)
         | (isDoubleSided ? kZDRHashedProfileIsDoubleSided : 0));
     lightingEnabled &= profile->lightingModel != kZDRLightingModelNone;
@@ -154,11 +154,11 @@ Builder::Builder(ZDRNode* node, ZDRMesh* mesh, const ZDREffectCommonProfileBindI
         lights ? uint8_t(std::min<int64_t>(lights->count(), kZDRHashedLightCount)) : 0;
     if (lightingEnabled)
         addLights(lights);
-    addNode(mesh, type);
+    addNode(mesh, element);
     for (int32_t property = 0; property < kZDRHashedPropertyCount; property++)
         addProperty(property);
     addCustomSlots(material);
-    addCustomSlots(geometry);
+    addCustomSlots(shape.owner);
     addFlags(lightingEnabled);
 }
 
@@ -182,9 +182,8 @@ void Builder::digest(const HBString* text)
     }
 }
 
-void Builder::addModifiers(int32_t which, const ZDREntity* owner)
+void Builder::addModifiers(int32_t which, HBArray* all)
 {
-    const HBArray* all = owner ? ZDREntityGetShaderModifiers(owner) : nullptr;
     if (!all || !all->count())
         return;
     modifiers[which] = all;
@@ -211,7 +210,7 @@ static uint16_t influencesOnGPU(const ZDRNode* node, const ZDRMesh* mesh)
     return skin ? uint16_t(std::min(ZDRSkinGetMaxInfluencesPerVertex(skin), 4u)) : 0;
 }
 
-void Builder::addNode(ZDRMesh* mesh, ZDRMeshElementType type)
+void Builder::addNode(ZDRMesh* mesh, const ZDRMeshElement* element)
 {
     key.node = influencesOnGPU(node, mesh);
     if (node && node->flags & kZDRNodeHasLightmapInfo)
@@ -220,11 +219,12 @@ void Builder::addNode(ZDRMesh* mesh, ZDRMeshElementType type)
         key.node |= kZDRHashedNodeHasColors;
     if (mesh && ZDRMeshGetSourcesCountForSemantic(mesh, kZDRMeshSemanticEdgeAA))
         key.node |= kZDRHashedNodeHasEdgeAntialiasing;
-    if (mesh && !ZDRMeshGetSourcesCountForSemantic(mesh, kZDRMeshSemanticNormal)) {
+    if (mesh && !ZDRMeshGetSourcesCountForSemantic(mesh, kZDRMeshSemanticNormal))
         key.node |= kZDRHashedNodeLacksNormals;
-        if (type == kZDRMeshElementLines || type == kZDRMeshElementPoints)
-            key.node |= kZDRHashedNodeLacksFaces;
-    }
+    bool isLinesOrPoints = element
+        && (element->type == kZDRMeshElementLines || element->type == kZDRMeshElementPoints);
+    if (key.node & kZDRHashedNodeLacksNormals && isLinesOrPoints)
+        key.node |= kZDRHashedNodeLacksFaces;
 }
 
 void Builder::addLights(const HBArray* lights)
@@ -234,11 +234,6 @@ void Builder::addLights(const HBArray* lights)
         if (const ZDRLight* light = node ? ZDRNodeGetLight(node) : nullptr)
             key.lights[i] = uint8_t(ZDRLightGetProgramHashCode(light));
     }
-}
-
-static bool hasTransform(const ZDREffectSlot* slot)
-{
-    return slot && slot->imageTransform && !ZDRTransformsIsIdentity(slot->imageTransform);
 }
 
 // Coordinates without a transform serve all that read the channel.
@@ -293,7 +288,7 @@ uint32_t Builder::textureCode(int32_t property, const ZDREffectSlot* slot)
         channel = ZDREffectCommonProfileBindInfoGetPropertyUV(bindInfo, property);
     if (slot && slot->uvSet != -1)
         channel = slot->uvSet;
-    bool isTransformed = hasTransform(slot);
+    bool isTransformed = slot && ZDREffectSlotIsTransformed(slot);
     uint32_t code = uint32_t(uvSet(channel, property, isTransformed))
         << kZDRHashedPropertyUVSetShift;
     return isTransformed ? code | kZDRHashedPropertyHasTransform : code;
@@ -381,8 +376,11 @@ void Builder::addCustomSlot(HBString* name, const ZDREffectSlot* slot)
     int32_t index = key.customSlotCount++;
     int64_t channel = slot && slot->uvSet != -1 ? slot->uvSet : 0;
     slotNames[index] = name;
+    // What another material lends can be moved without a word to this one.
+    bool isLent = slot && slot->property != kZDREffectSlotCustom;
+    bool isTransformed = isLent || (slot && ZDREffectSlotIsTransformed(slot));
     key.customSlotUVSets[index] =
-        int8_t(uvSet(channel, kZDREffectSlotCustom + index, hasTransform(slot)));
+        int8_t(uvSet(channel, kZDREffectSlotCustom + index, isTransformed));
     digest(name);
 }
 
@@ -460,9 +458,10 @@ HBRef<HashCode> Builder::make() const
 
 HBRef<HashCode> ZDRRendererElementProgramHashCodeCreate(ZDRNode* node, ZDRMesh* mesh,
     const ZDREffectCommonProfileBindInfo* bindInfo, const HBArray* lights, bool lightingEnabled,
-    ZDRMaterial* material, bool isDoubleSided, ZDRMeshElementType type)
+    ZDRMaterial* material, bool isDoubleSided, const ZDRMeshElement* element, ZDRGeometry* geometry)
 {
-    Builder builder(node, mesh, bindInfo, lights, lightingEnabled, material, isDoubleSided, type);
+    Builder builder(
+        node, mesh, bindInfo, lights, lightingEnabled, material, isDoubleSided, element, geometry);
     if (auto known = builder.find())
         return known;
     return shareOrKeep(builder.make());

@@ -6,6 +6,7 @@
 #include "ZandorRuntime/FX/ZDRShaderModifier.h"
 
 struct ZDREffectCommonProfileBindInfo;
+struct ZDRGeometry;
 struct ZDRMaterial;
 struct ZDRMesh;
 struct ZDRNode;
@@ -92,11 +93,12 @@ uint32_t ZDRRendererElementProgramHashCodeGetTypeID();
 
 // Node, mesh and lights may be null. The lights are nodes, of which the first eight count. Without
 // a bind info the default one counts. Elements of a mesh can be double-sided where the material
-// isn't, and their type counts where the mesh has no normals.
+// isn't, and their type counts where they have no normals. The geometry is the drawn one, null for
+// the node's: see ZDRGeometryGetModifiers.
 HBRef<ZDRRendererElementProgramHashCode> ZDRRendererElementProgramHashCodeCreate(ZDRNode* node,
     ZDRMesh* mesh, const ZDREffectCommonProfileBindInfo* bindInfo, const HBArray* lights,
     bool lightingEnabled, ZDRMaterial* material, bool isDoubleSided = false,
-    ZDRMeshElementType type = kZDRMeshElementTriangles);
+    const ZDRMeshElement* element = nullptr, ZDRGeometry* geometry = nullptr);
 
 HBString* ZDRRendererElementProgramHashCodeGetHashCode(
     const ZDRRendererElementProgramHashCode* hashCode); // the same content as a text

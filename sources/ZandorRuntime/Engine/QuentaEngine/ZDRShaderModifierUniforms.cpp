@@ -7,16 +7,19 @@
 
 using Uniform = ZDRShaderModifier::Uniform;
 
-static bool bindSlot(const ZDREngineContext* context, const Uniform& uniform, int32_t location,
+// Without a picture it reads black from a unit of its own. On that of another picture GL would draw
+// nothing if one of them is a cube.
+static void bindSlot(const ZDREngineContext* context, const Uniform& uniform, int32_t location,
     ZDREffectSlot* slot, int32_t unit)
 {
     ZDRRendererContext* renderer = context->rendererContext;
-    int32_t matrixLocation = slot->imageTransform
-        ? ZDRFXGLSLProgramObjectGetUniformLocationOfSymbolNamed(
-            renderer->programObject, uniform.matrixName)
-        : -1;
-    return ZDRRendererContextBindEffectSlot(
-        renderer, context->resourceManager, slot, location, unit, matrixLocation);
+    int32_t matrixLocation = ZDRFXGLSLProgramObjectGetUniformLocationOfSymbolNamed(
+        renderer->programObject, uniform.matrixName);
+    if (!ZDRRendererContextBindEffectSlot(
+            renderer, context->resourceManager, slot, location, unit, matrixLocation)) {
+        ZDRRendererContextUnbindTextureUnit(renderer, uint32_t(unit));
+        ZDRRendererContextSetIntUniformAtLocation(renderer, location, unit);
+    }
 }
 
 // False when there is nothing to send.
@@ -30,9 +33,9 @@ static bool bindValue(const ZDREngineContext* context, const Uniform& uniform, i
         return true;
     }
     auto slot = HBCast<ZDREffectSlot>(*static_cast<HBObject**>(value->storage));
-    if (!slot || !bindSlot(context, uniform, location, slot, firstUnit + *unitCount))
+    if (!slot)
         return false;
-    ++*unitCount;
+    bindSlot(context, uniform, location, slot, firstUnit + (*unitCount)++);
     return true;
 }
 

@@ -316,6 +316,7 @@ void ZDRRendererContextBindTexture(ZDRRendererContext* context, ZDRTexture* text
     ZDRTextureSampler* sampler, const HBString* name, int32_t unit);
 void ZDRRendererContextUnbindTexture(
     ZDRRendererContext* context, const ZDRTexture* texture, int32_t unit);
+void ZDRRendererContextUnbindTextureUnit(ZDRRendererContext* context, uint32_t unit);
 void ZDRRendererContextUnbindTextureUnits(ZDRRendererContext* context);
 void ZDRRendererContextRestoreSamplers(ZDRRendererContext* context); // the application's
 void ZDRRendererContextForgetSamplers(ZDRRendererContext* context);

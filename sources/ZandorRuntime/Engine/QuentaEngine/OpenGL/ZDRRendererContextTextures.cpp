@@ -282,15 +282,21 @@ void ZDRRendererContextUnbindTexture(
         context->unitTargets[unit] = 0;
 }
 
+void ZDRRendererContextUnbindTextureUnit(ZDRRendererContext* context, uint32_t unit)
+{
+    if (unit >= std::size(context->unitTargets))
+        return;
+    if (uint32_t target = std::exchange(context->unitTargets[unit], 0)) {
+        glActiveTexture(GL_TEXTURE0 + context->textureUnitOffset + unit);
+        bindName(context, target, 0);
+        bindSampler(context, int32_t(unit), 0);
+    }
+}
+
 void ZDRRendererContextUnbindTextureUnits(ZDRRendererContext* context)
 {
-    for (uint32_t unit = 0; unit < context->unitsUsed; unit++) {
-        if (uint32_t target = std::exchange(context->unitTargets[unit], 0)) {
-            glActiveTexture(GL_TEXTURE0 + context->textureUnitOffset + unit);
-            bindName(context, target, 0);
-            bindSampler(context, int32_t(unit), 0);
-        }
-    }
+    for (uint32_t unit = 0; unit < context->unitsUsed; unit++)
+        ZDRRendererContextUnbindTextureUnit(context, unit);
     context->unitsUsed = 0;
 }
 
