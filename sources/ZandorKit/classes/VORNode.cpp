@@ -178,8 +178,13 @@ void VORNode::syncPeerModel()
     HBRef<ZDRTransforms> model = own.wasMadeAmongAnimations ? modelTransformsOf(node) : nullptr;
     ZDRTransforms* transforms = model ? model : node->transforms;
     own.transform = ZDRTransformsGetTransformMatrix(transforms);
-    own.transformIsValid = true;
-    own.partsAreValid = false;
+    own.transformIsValid = own.transformIsShown = true;
+    own.partsAreValid = !ZDRTransformsPartsAreInMatrix(transforms);
+    if (own.partsAreValid) {
+        ZDRTransformsGetPosition(transforms, &own.position);
+        own.rotation = ZDRTransformsGetAxisAngleRotation(transforms);
+        own.scale = ZDRTransformsGetScale(transforms);
+    }
     if (!ZDRTransformsPivotIsIdentity(transforms))
         own.pivot = std::make_unique<HCTransform3D>(*ZDRTransformsGetPivotMatrix(transforms));
     own.parent = ZDRNodeGetParent(node);

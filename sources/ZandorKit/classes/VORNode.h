@@ -79,8 +79,8 @@ struct VORNode : VOREntity {
     void setPosition(const VORVector3& position);
     VORVector4 rotation() const;
     void setRotation(const VORVector4& axisAngle);
-    VORVector4 quaternion() const; // of length 1
-    void setQuaternion(const VORVector4& quaternion);
+    VORVector4 quaternion() const;                    // of length 1
+    void setQuaternion(const VORVector4& quaternion); // of any length
     VORVector3 scale() const;
     void setScale(const VORVector3& scale);
     HCTransform3D transform() const;                   // all three

@@ -13,8 +13,12 @@ void VORNode::copyTo(VORAnimatable* copy) const
     node->setPosition(position());
     node->setRotation(rotation());
     node->setScale(scale());
-    node->state<VORNodeReserved>().transform = transform(); // with its shear
-    node->state<VORNodeReserved>().transformIsValid = true;
+    auto& place = node->state<VORNodeReserved>();
+    place.transform = transform(); // with its shear
+    place.transformIsValid = true;
+    place.transformIsShown = state<VORNodeReserved>().transformIsShown;
+    if (place.transformIsShown)
+        ZDRTransformsSetMatrixOfParts(ZDRNodeGetTransform(node->nodeRef().get()), place.transform);
     node->setPivot(pivot());
 
     node->setLight(light());

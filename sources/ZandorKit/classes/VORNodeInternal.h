@@ -59,6 +59,7 @@ struct VORNodeReserved : VOREntityReserved {
     HCTransform3D transform = kHCTransform3DIdentity;
     bool partsAreValid = false;
     bool transformIsValid = true;
+    bool transformIsShown = false; // with its shear, as the runtime node had it from the start
     std::unique_ptr<HCTransform3D> pivot; // null: the identity
 
     bool isHidden = false;

@@ -5,6 +5,9 @@
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
 
+#include <algorithm>
+#include <utility>
+
 static HCTransform3D product(const HCTransform3D& a, const HCTransform3D& b)
 {
     HCTransform3D result;
@@ -20,11 +23,20 @@ static HCTransform3D inverse(const HCTransform3D& transform)
     return result;
 }
 
-static VORVector4 axisAngleOf(const ZDRQuaternion& quaternion)
+static VORVector4 axisAngleOf(ZDRQuaternion quaternion)
 {
+    ZDRQuaternionNormalize(&quaternion); // that of a sheared matrix isn't of length 1
     VORVector4 axisAngle;
     ZDRQuaternionGetAxisAngle(quaternion, &axisAngle);
     return axisAngle;
+}
+
+// Zero turns nothing.
+static VORVector4 atUnitLength(ZDRQuaternion quaternion)
+{
+    ZDRQuaternionNormalize(&quaternion);
+    auto [x, y, z, w] = quaternion;
+    return quaternion == ZDRQuaternion() ? VORVector4{0, 0, 0, 1} : VORVector4{x, y, z, w};
 }
 
 static ZDRQuaternion quaternionOf(const VORVector4& axisAngle)
@@ -44,23 +56,15 @@ template <class Function> static auto shown(const VORNode* node, Function&& func
 
 // Position, rotation and scale
 
-// A scale of 0 can't be found in a matrix any more. The runtime still knows it.
+// They wait to be asked for only where the matrix tells them.
 void VORNode::updateParts() const
 {
     auto& own = state<VORNodeReserved>();
-    if (own.partsAreValid)
+    if (std::exchange(own.partsAreValid, true))
         return;
-    own.partsAreValid = true;
     ZDRQuaternion rotation;
-    if (ZDRMatrix4x4GetAffineTransforms(own.transform, &own.position, &rotation, &own.scale)) {
-        own.rotation = axisAngleOf(rotation);
-        return;
-    }
-    shown(this, [&](ZDRTransforms* transforms) {
-        ZDRTransformsGetPosition(transforms, &own.position);
-        own.rotation = ZDRTransformsGetAxisAngleRotation(transforms);
-        own.scale = ZDRTransformsGetScale(transforms);
-    });
+    ZDRMatrix4x4GetAffineTransforms(own.transform, &own.position, &rotation, &own.scale);
+    own.rotation = axisAngleOf(rotation);
 }
 
 template <class T> bool VORNode::setPart(T* part, const T& value)
@@ -68,7 +72,8 @@ template <class T> bool VORNode::setPart(T* part, const T& value)
     if (*part == value)
         return false;
     *part = value;
-    state<VORNodeReserved>().transformIsValid = false;
+    auto& own = state<VORNodeReserved>();
+    own.transformIsValid = own.transformIsShown = false;
     return true;
 }
 
@@ -95,8 +100,14 @@ void VORNode::setPosition(const VORVector3& position)
     if (isPresentationInstance())
         return model<VORNode>()->setPosition(position);
     updateParts();
-    if (!setPart(&state<VORNodeReserved>().position, position))
+    auto& own = state<VORNodeReserved>();
+    bool keepsShear = own.transformIsShown;
+    if (!setPart(&own.position, position))
         return;
+    if (keepsShear) {
+        std::copy_n(&position.x, 3, &own.transform.m[12]);
+        own.transformIsValid = own.transformIsShown = true;
+    }
     post<VORNode>(kVORNodeSetPosition, argumentsFor(position).get(), "translation"_hb);
     didChangeValueForKey("position"_hb);
 }
@@ -125,15 +136,15 @@ void VORNode::setRotation(const VORVector4& axisAngle)
 
 VORVector4 VORNode::quaternion() const
 {
-    ZDRQuaternion q = isPresentationInstance() ? shown(this, ZDRTransformsGetQuaternionRotation)
-                                               : quaternionOf(rotation());
-    return {q.x, q.y, q.z, q.w};
+    return atUnitLength(isPresentationInstance() ? shown(this, ZDRTransformsGetQuaternionRotation)
+                                                 : quaternionOf(rotation()));
 }
 
-void VORNode::setQuaternion(const VORVector4& quaternion)
+void VORNode::setQuaternion(const VORVector4& given)
 {
     if (isPresentationInstance())
-        return model<VORNode>()->setQuaternion(quaternion);
+        return model<VORNode>()->setQuaternion(given);
+    VORVector4 quaternion = atUnitLength({given.x, given.y, given.z, given.w});
     if (quaternion == this->quaternion())
         return;
     VORVector4 axisAngle = axisAngleOf({quaternion.x, quaternion.y, quaternion.z, quaternion.w});
@@ -206,6 +217,7 @@ void VORNode::setTransform(const HCTransform3D& transform)
     setScale(scale);
     own.transform = transform;
     own.transformIsValid = true;
+    own.transformIsShown = false;
     didChangeValueForKey("transform"_hb);
 }
 

@@ -15,6 +15,7 @@
 #include "ZandorRuntime/Core/ZDREntity.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Math/ZDRQuaternion.h"
 #include "ZandorRuntime/Model/ZDRModelTarget.h"
 
 #include <algorithm>
@@ -240,8 +241,19 @@ HBRef<ZDRAnimationChannel> Conversion::nextChannel(bool isMember)
     return ZDRCreateAnimationChannelWithObjectAndPath(owner, HBStringCreate(path).get());
 }
 
-static HBRef<ZDRAnimation> convertBasic(const HCBasicAnimation* animation, ZDRBaseType type)
+// Turns may have any length, but the way between two is only even at length 1. What is added keeps
+// its own.
+static void bringToUnitLength(
+    void* value, const ZDRModelTarget* target, const HCPropertyAnimation* animation)
 {
+    if (target->typeSemantic == kZDRTypeSemanticQuaternion && !animation->additive)
+        ZDRQuaternionNormalize(static_cast<ZDRQuaternion*>(value));
+}
+
+static HBRef<ZDRAnimation> convertBasic(
+    const HCBasicAnimation* animation, const ZDRModelTarget* target)
+{
+    ZDRBaseType type = target->baseType;
     auto result = ZDRSimpleAnimationCreate();
     auto value = ZDRValueCreate(type, 1);
     using Setter = void (*)(ZDRSimpleAnimation*, const ZDRValue*);
@@ -250,8 +262,11 @@ static HBRef<ZDRAnimation> convertBasic(const HCBasicAnimation* animation, ZDRBa
         {animation->fromValue, ZDRSimpleAnimationSetStartValue},
         {animation->byValue, ZDRSimpleAnimationSetByValue}};
     for (auto& [end, set] : ends) {
-        if (end && VORWriteValueToTypedBytes(end, ZDRValueGetBytes(value), type))
-            set(result, value);
+        if (!end || !VORWriteValueToTypedBytes(end, ZDRValueGetBytes(value), type))
+            continue;
+        if (set != ZDRSimpleAnimationSetByValue)
+            bringToUnitLength(ZDRValueGetBytes(value), target, animation);
+        set(result, value);
     }
     return result;
 }
@@ -270,8 +285,10 @@ static double keyTime(const HCKeyframeAnimation* animation, size_t index)
     return part * animation->duration;
 }
 
-static HBRef<ZDRAnimation> convertKeyframes(const HCKeyframeAnimation* animation, ZDRBaseType type)
+static HBRef<ZDRAnimation> convertKeyframes(
+    const HCKeyframeAnimation* animation, const ZDRModelTarget* target)
 {
+    ZDRBaseType type = target->baseType;
     auto filed = HBCast<FiledAnimation>(animation);
     if (filed && filed->hasItsKeys()
         && ZDRKeyframeControllerGetKeyframeType(filed->controller) == type) {
@@ -300,6 +317,7 @@ static HBRef<ZDRAnimation> convertKeyframes(const HCKeyframeAnimation* animation
     alignas(16) char value[kLargestValue] = {}; // one that can't be written repeats the one before
     for (size_t i = 0; i < size_t(animation->values.count()); i++) {
         VORWriteValueToTypedBytes(animation->values.at(int64_t(i)), value, type);
+        bringToUnitLength(value, target, animation);
         auto timing =
             VORTimingFunctionFromHCMediaTimingFunction(animation->timingFunctions.at(int64_t(i)));
         ZDRKeyframeControllerSetKeyframeAtIndex(controller, int64_t(i), value, mode, timing,
@@ -348,11 +366,11 @@ VORConvertedAnimation Conversion::convert(const HCAnimation* animation, bool isM
                 VORKitLogErr("%@ is not an animatable path (from %@)", property->keyPath, entity);
             return {};
         }
-        ZDRBaseType type = result.channel->target->baseType;
+        const ZDRModelTarget* target = result.channel->target;
         if (auto basic = HBCast<HCBasicAnimation>(animation))
-            result.animation = convertBasic(basic, type);
+            result.animation = convertBasic(basic, target);
         else if (auto keyframes = HBCast<HCKeyframeAnimation>(animation))
-            result.animation = convertKeyframes(keyframes, type);
+            result.animation = convertKeyframes(keyframes, target);
         if (!result.animation) {
             VORKitLogErr("Error while converting a HCAnimation to a VORAnimation");
             return {};

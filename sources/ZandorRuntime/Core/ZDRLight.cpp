@@ -85,7 +85,8 @@ static bool readType(ZDRLight* light, const HBDictionary* list, HBRef<HBError>* 
 {
     HBString* key = "type"_hb;
     int32_t type;
-    if (HBNumberGet(list->get(key), &type)) {
+    if (HBNumberGet(list->get(key), &type) && type >= kZDRLightTypeAmbient
+        && type <= kZDRLightTypeRim) {
         light->type = ZDRLightType(type);
         return true;
     }
@@ -185,10 +186,8 @@ static HBRef<HBObject> copyPropertyList(
     list->set("type"_hb, HBNumberCreate(int32_t(light->type)));
     if (light->castShadow)
         list->set("castShadow"_hb, HBNumberCreate(int32_t(1)));
-    if (light->zNear != 0)
-        list->set("znear"_hb, HBNumberCreate(float(light->zNear)));
-    if (light->zFar != 0)
-        list->set("zfar"_hb, HBNumberCreate(float(light->zFar)));
+    list->set("znear"_hb, HBNumberCreate(float(light->zNear)));
+    list->set("zfar"_hb, HBNumberCreate(float(light->zFar)));
     for (auto [key, index, isOmittedWhenZero] : kAttenuations) {
         if (light->attenuation[index] != 0 || !isOmittedWhenZero)
             list->set(key, HBNumberCreate(light->attenuation[index]));

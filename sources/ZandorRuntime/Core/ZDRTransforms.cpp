@@ -11,6 +11,7 @@
 #include <cfloat>
 #include <cmath>
 #include <cstring>
+#include <numbers>
 
 constinit HBPool kZDRTransformsPool;
 
@@ -41,13 +42,31 @@ ZDRTransforms::Parts* ZDRTransformsGetParts(ZDRTransforms* transforms)
 
 // The forms, each brought up to date from one that is
 
+// A side without a length stands on the two others. Where these don't tell, either, nothing is
+// turned.
+static void takeApartFlat(const ZDRMatrix4x4& matrix, ZDRTransforms::Parts* parts)
+{
+    ZDRMatrix4x4 whole = matrix;
+    ZDRVector3 sides[3];
+    ZDRMatrix4x4GetAxis(matrix, &sides[0], &sides[1], &sides[2]);
+    for (int i = 0; i < 3; i++) {
+        ZDRVector3 side;
+        ZDRVector3CrossProduct(sides[(i + 1) % 3], sides[(i + 2) % 3], &side);
+        if (sides[i] == ZDRVector3())
+            std::copy_n(&side.x, 3, &whole.m[4 * i]);
+    }
+    ZDRMatrix4x4GetAffineTransforms(whole, nullptr, &parts->quaternion, nullptr);
+    ZDRMatrix4x4GetScale(matrix, &parts->scale);
+}
+
 static void updateDecomposition(ZDRTransforms* t)
 {
     if (!(t->flags & kZDRTransformsMatrixValid) || (t->flags & kZDRTransformsScaleValid))
         return;
     ZDRTransforms::Parts* parts = ZDRTransformsGetParts(t);
     *parts = {};
-    ZDRMatrix4x4GetAffineTransforms(t->matrix, nullptr, &parts->quaternion, &parts->scale);
+    if (!ZDRMatrix4x4GetAffineTransforms(t->matrix, nullptr, &parts->quaternion, &parts->scale))
+        takeApartFlat(t->matrix, parts);
     t->flags = uint16_t(
         (t->flags & ~kDecomposedForms) | kZDRTransformsScaleValid | kZDRTransformsQuaternionValid);
 }
@@ -72,13 +91,21 @@ static void updateQuaternion(ZDRTransforms* t)
     t->flags |= kZDRTransformsQuaternionValid;
 }
 
+// The member stays as it is: an animation may write one number of it at a time.
+static ZDRQuaternion unitQuaternion(const ZDRTransforms::Parts* parts)
+{
+    ZDRQuaternion quaternion = parts->quaternion;
+    ZDRQuaternionNormalize(&quaternion);
+    return quaternion;
+}
+
 static void updateAxisAngle(ZDRTransforms* t)
 {
     if (t->flags & kZDRTransformsAxisAngleValid)
         return;
     updateQuaternion(t);
     ZDRTransforms::Parts* parts = ZDRTransformsGetParts(t);
-    ZDRQuaternionGetAxisAngle(parts->quaternion, &parts->axisAngle);
+    ZDRQuaternionGetAxisAngle(unitQuaternion(parts), &parts->axisAngle);
     t->flags |= kZDRTransformsAxisAngleValid;
 }
 
@@ -99,7 +126,7 @@ static void updateMatrix(ZDRTransforms* t)
         return;
     updateQuaternion(t);
     const ZDRTransforms::Parts* parts = ZDRTransformsGetParts(t);
-    auto [x, y, z, w] = parts->quaternion;
+    auto [x, y, z, w] = unitQuaternion(parts);
     auto [sx, sy, sz] = parts->scale;
     double* m = t->matrix.m;
     m[0] = sx * (1 - 2 * (y * y + z * z));
@@ -226,6 +253,13 @@ void ZDRTransformsSetTransformMatrix(ZDRTransforms* transforms, const ZDRMatrix4
     tellObserver(transforms);
 }
 
+void ZDRTransformsSetMatrixOfParts(ZDRTransforms* transforms, const ZDRMatrix4x4& matrix)
+{
+    transforms->matrix = matrix;
+    setFlags(transforms, 0, kZDRTransformsMatrixValid);
+    tellObserver(transforms);
+}
+
 void ZDRTransformsSetPosition(ZDRTransforms* transforms, const ZDRVector3& position)
 {
     setPosition(transforms, position);
@@ -322,6 +356,28 @@ bool ZDRTransformsIsIdentity(ZDRTransforms* transforms)
             | (identity ? kZDRTransformsIdentity : 0) | kZDRTransformsIdentityValid);
     }
     return transforms->flags & kZDRTransformsIdentity;
+}
+
+// A matrix tells angles up to half a turn, and their axis.
+static bool turnIsInMatrix(const ZDRTransforms* transforms)
+{
+    static constexpr double kTiny = 1e-6;
+    if (!transforms->parts || !(transforms->flags & kZDRTransformsAxisAngleValid))
+        return true;
+    auto [x, y, z, angle] = transforms->parts->axisAngle;
+    return ZDRVector3Length({x, y, z}) < kTiny || (angle >= kTiny && angle <= std::numbers::pi);
+}
+
+bool ZDRTransformsPartsAreInMatrix(ZDRTransforms* transforms)
+{
+    const ZDRMatrix4x4& matrix = ZDRTransformsGetTransformMatrix(transforms);
+    if (!ZDRMatrix4x4GetAffineTransforms(matrix, nullptr, nullptr, nullptr)
+        || !turnIsInMatrix(transforms))
+        return false;
+    if (!transforms->parts || !(transforms->flags & kZDRTransformsScaleValid))
+        return true;
+    auto [x, y, z] = transforms->parts->scale;
+    return (x < 0) == (y < 0) && (y < 0) == (z < 0);
 }
 
 // The pivot

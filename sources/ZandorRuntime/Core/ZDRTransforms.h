@@ -72,6 +72,9 @@ void ZDRTransformsResetToIdentity(ZDRTransforms* transforms); // also removes th
 void ZDRTransformsMakeWithAffineTransforms(ZDRTransforms* transforms, const ZDRVector3& position,
     const ZDRQuaternion& quaternion, const ZDRVector3& scale);
 void ZDRTransformsSetTransformMatrix(ZDRTransforms* transforms, const ZDRMatrix4x4& matrix);
+// Rotation and scale stay as they are known, and later changes go on from them: for a matrix that
+// they make, but for its shear.
+void ZDRTransformsSetMatrixOfParts(ZDRTransforms* transforms, const ZDRMatrix4x4& matrix);
 void ZDRTransformsSetPosition(ZDRTransforms* transforms, const ZDRVector3& position);
 void ZDRTransformsSetScale(ZDRTransforms* transforms, const ZDRVector3& scale);
 void ZDRTransformsSetQuaternionRotation(ZDRTransforms* transforms, const ZDRQuaternion& rotation);
@@ -87,6 +90,9 @@ const ZDRQuaternion& ZDRTransformsGetQuaternionRotation(ZDRTransforms* transform
 const ZDRVector4& ZDRTransformsGetAxisAngleRotation(ZDRTransforms* transforms);
 const ZDRVector3& ZDRTransformsGetEulerRotation(ZDRTransforms* transforms);
 bool ZDRTransformsIsIdentity(ZDRTransforms* transforms); // the effective matrix
+// Whether the local matrix alone says what rotation and scale are. It doesn't tell how something
+// flat is turned, which sides are mirrored, unless all are, nor the axis of an angle of 0 or less.
+bool ZDRTransformsPartsAreInMatrix(ZDRTransforms* transforms);
 
 bool ZDRTransformsHasPivot(const ZDRTransforms* transforms);
 void ZDRTransformsSetPivot(ZDRTransforms* transforms, ZDRTransforms* pivot); // null removes it

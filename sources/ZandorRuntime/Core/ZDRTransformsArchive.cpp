@@ -4,6 +4,17 @@
 #include "ZandorRuntime/Foundation/ZDRError.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 
+// Beside the matrix, which older readers take alone.
+static void writeDecomposition(ZDRTransforms* transforms, HBMutableDictionary* list)
+{
+    ZDRVector3 position;
+    ZDRTransformsGetPosition(transforms, &position);
+    auto axisAngle = ZDRVector4CopyPropertyList(&ZDRTransformsGetAxisAngleRotation(transforms));
+    list->set("position"_hb, ZDRVector3CopyPropertyList(&position));
+    list->set("scale"_hb, ZDRVector3CopyPropertyList(&ZDRTransformsGetScale(transforms)));
+    list->set("rotation"_hb, HBDictionaryCreate({{"axisAngle"_hb, axisAngle}}));
+}
+
 HBRef<HBObject> ZDRTransformsCopyPropertyList(
     HBObject* object, ZDRLibrary* library, HBDictionary* options, HBRef<HBError>* error)
 {
@@ -11,6 +22,8 @@ HBRef<HBObject> ZDRTransformsCopyPropertyList(
     auto list = HBMutableDictionaryCreate();
     list->set(
         "matrix4x4"_hb, ZDRMatrix4x4CopyPropertyList(&ZDRTransformsGetTransformMatrix(transforms)));
+    if (!ZDRTransformsPartsAreInMatrix(transforms))
+        writeDecomposition(transforms, list);
     if (transforms->pivot) {
         list->set("pivot"_hb,
             ZDRTransformsCopyPropertyList(transforms->pivot->transforms, library, options, error));
@@ -130,7 +143,11 @@ static bool readMatrix(ZDRTransforms* transforms, const HBDictionary* list, cons
         ZDRLogErr("Could not read a matrix (serializedData: %@)", list);
         return false;
     }
-    ZDRTransformsSetTransformMatrix(transforms, matrix);
+    bool hasParts = list->contains("rotation"_hb);
+    if (hasParts && !readDecomposition(transforms, list, reading))
+        return false;
+    (hasParts ? ZDRTransformsSetMatrixOfParts : ZDRTransformsSetTransformMatrix)(
+        transforms, matrix);
     return true;
 }
 

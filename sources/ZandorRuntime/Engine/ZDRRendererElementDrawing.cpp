@@ -451,11 +451,8 @@ void Drawing::sendMatrices()
         send(kZDRUniformModelViewProjection, product);
         sendInverse(kZDRUniformInverseModelViewProjection, product);
     }
-    if (at(kZDRUniformNormalTransform) != -1) {
-        product = kZDRMatrix4x4Identity;
-        ZDRMatrix4x4ComputeNormalMatrix(modelView, &product);
-        send(kZDRUniformNormalTransform, product);
-    }
+    if (at(kZDRUniformNormalTransform) != -1)
+        send(kZDRUniformNormalTransform, ZDRMatrix4x4GetNormalMatrix(modelView));
     send(kZDRUniformModel, model);
     sendInverse(kZDRUniformInverseModel, model);
     send(kZDRUniformModelView, modelView);

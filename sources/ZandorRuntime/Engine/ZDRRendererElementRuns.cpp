@@ -8,6 +8,7 @@
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRRunProgram.h"
 #include "ZandorRuntime/Engine/ZDRRendererElementStateInternal.h"
 #include "ZandorRuntime/Engine/ZDRRendererElementStore.h"
+#include "ZandorRuntime/Math/ZDRMirror.h"
 
 #include <algorithm>
 #include <bit>
@@ -270,11 +271,8 @@ static float* writeValues(State* state, const Element* element, uint32_t values,
     }
     if (values & 1 << kZDRRunModelView)
         to = write(to, modelView, 4);
-    if (values & 1 << kZDRRunNormal) {
-        product = kZDRMatrix4x4Identity;
-        ZDRMatrix4x4ComputeNormalMatrix(modelView, &product);
-        to = write(to, product, 3);
-    }
+    if (values & 1 << kZDRRunNormal)
+        to = write(to, ZDRMatrix4x4GetNormalMatrix(modelView), 3);
     if (values & 1 << kZDRRunOrientation)
         to = write(to, {ZDRRendererElementGetOrientation(element), 0, 0, 0});
     for (uint32_t colors = values >> kZDRRunFirstColor; colors; colors &= colors - 1)

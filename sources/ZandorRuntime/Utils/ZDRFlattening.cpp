@@ -254,8 +254,7 @@ void append(const Instance& instance, const ZDRMeshSource* source, ZDRVertexWrit
 {
     ZDRVertexReader reader(source);
     ZDRMeshSourceSemantic semantic = ZDRMeshSourceGetSemantic(source);
-    ZDRMatrix4x4 normalMatrix = kZDRMatrix4x4Identity;
-    ZDRMatrix4x4ComputeNormalMatrix(instance.matrix, &normalMatrix);
+    ZDRMatrix4x4 normalMatrix = ZDRMatrix4x4GetNormalMatrix(instance.matrix);
     // A position has at least three components once it is turned; for others the writer knows what
     // stands for a missing one.
     int64_t fewest = semantic == kZDRMeshSemanticVertex ? 3 : 0;

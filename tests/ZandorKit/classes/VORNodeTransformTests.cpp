@@ -3,6 +3,7 @@
 #include "LogLines.h"
 
 #include <cmath>
+#include <numeric>
 #include <thread>
 
 // Turned by a quarter about Z, around the point (1, 0, 0), which then comes to (5, 0, 0).
@@ -83,6 +84,71 @@ TEST(VORNode, HasOneTransformInThreeForms)
     other->setTransform(sheared);
     EXPECT_EQ(other->transform(), sheared);
     EXPECT_EQ(other->copy()->transform(), sheared);
+}
+
+// That of a document, which is shown.
+TEST(VORNode, KeepsItsShearWhenItIsMovedAndCopied)
+{
+    auto core = ZDRNodeCreate();
+    HCTransform3D sheared{{1, 1, 0, 0, -1, 2, 0, 0, 0, 0, 1, 0, 1, 2, 3, 1}};
+    ZDRTransformsSetTransformMatrix(ZDRNodeGetTransform(core), sheared);
+    auto node = VORNode::nodeWithNodeRef(core);
+    node->setPosition({4, 5, 6});
+    VORTransaction::flush();
+    std::iota(&sheared.m[12], &sheared.m[15], 4);
+    for (const auto& each : {node, node->copy()}) {
+        auto shown = each->presentationNode();
+        EXPECT_EQ(each->transform(), sheared);
+        EXPECT_EQ(shown->transform(), sheared);
+        EXPECT_NEAR(each->quaternion().w, shown->quaternion().w, 1e-12);
+    }
+}
+
+TEST(VORNode, IsTurnedAlikeByQuaternionsOfAnyLength)
+{
+    auto node = VORNode::node();
+    ShownTree tree(node);
+    HCTransform3D quarter{{0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}};
+    auto shown = node->presentationNode();
+    for (double length : {0.1, 1.0, 5.0}) {
+        VORVector4 quaternion{0, 0, length, length};
+        auto turn = HCBasicAnimationCreate("quaternion"_hb);
+        turn->fromValue = turn->toValue = VORBoxValue(quaternion);
+        node->setQuaternion({0, 0, 0, 1});
+        node->addAnimation(turn, "turn"_hb);
+        VORTransaction::flush();
+        tree.frame(0.1);
+        EXPECT_LT(ZDRMatrix4x4Distance(shown->transform(), quarter), 1e-9) << length;
+        EXPECT_NEAR(shown->quaternion().w, std::sqrt(0.5), 1e-9) << length;
+
+        node->removeAllAnimations();
+        node->setQuaternion(quaternion);
+        VORTransaction::flush();
+        tree.frame(0);
+        for (const auto& each : {node, shown}) {
+            EXPECT_LT(ZDRMatrix4x4Distance(each->transform(), quarter), 1e-9) << length;
+            EXPECT_NEAR(each->quaternion().w, std::sqrt(0.5), 1e-9) << length;
+        }
+    }
+}
+
+TEST(VORNode, IsHalfWayBetweenQuaternionsOfAnyLength)
+{
+    auto node = VORNode::node();
+    ShownTree tree(node);
+    auto none = VORBoxValue(VORVector4{0, 0, 0, 1}), quarter = VORBoxValue(VORVector4{0, 0, 5, 5});
+    auto basic = HCBasicAnimationCreate("quaternion"_hb);
+    basic->fromValue = none;
+    basic->toValue = quarter;
+    auto keys = HCKeyframeAnimationCreate("quaternion"_hb);
+    keys->values = {none, quarter};
+    for (const HBRef<HCAnimation>& turn : {HBRef<HCAnimation>(basic), HBRef<HCAnimation>(keys)}) {
+        turn->duration = 10000;
+        node->addAnimation(turn, "turn"_hb);
+        VORTransaction::flush();
+        tree.frame(5000);
+        EXPECT_NEAR(node->presentationNode()->rotation().w, M_PI / 4, 1e-3);
+    }
 }
 
 TEST(VORNode, KeepsWhatAFlatTransformCantSay)

@@ -252,6 +252,36 @@ TEST(VORScene, ComesBackFromAFileAsItWasSet)
         expectNear(shown->convertPositionToNode({0, 0, 0}, nullptr), {6, -1, 0});
 }
 
+// Scaled to 1 again, they stand as before.
+TEST(VORScene, KeepsFlatAndMirroredNodesInFiles)
+{
+    const std::pair<HBString*, VORVector3> cases[] = {{VORSceneSourceFormatZDR, {0, 0, 0}},
+        {VORSceneSourceFormatZDR, {2, 0, 2}}, {VORSceneSourceFormatZDR, {-1, 1, 1}},
+        {VORSceneSourceFormatZDR, {-1, -1, 1}}, {VORSceneSourceFormatCOLLADA, {2, 0, 2}}};
+    TemporaryFolder folder;
+    for (auto [format, scale] : cases) {
+        auto file = HBURLCreateWithFileSystemPath(folder / "wing." + std::string(format->text()));
+        auto scene = VORScene::scene();
+        auto wing = makeNode("wing"_hb);
+        wing->setRotation({0, 0, 1, std::numbers::pi / 2});
+        wing->setScale(scale);
+        scene->rootNode()->addChildNode(wing);
+        auto options = HBDictionaryCreate({{VORSceneSourceFormat, format}});
+        ASSERT_TRUE(scene->writeToURL(file, options, nullptr));
+        auto opened = VORScene::sceneWithURL(file);
+        ASSERT_TRUE(opened);
+        wing = opened->rootNode()->childNodeWithName("wing"_hb);
+        EXPECT_EQ(wing->scale(), scale);
+        wing->setScale({1, 1, 1});
+        VORTransaction::flush();
+        for (const auto& shown : {wing, wing->presentationNode()}) {
+            auto tip = shown->convertPositionToNode({2, 1, 0}, nullptr);
+            EXPECT_LT(ZDRVector3Length(tip - VORVector3{-1, 2, 0}), 1e-6)
+                << format->text() << scale.x;
+        }
+    }
+}
+
 TEST(VORScene, SavesWhatMovesOnItsClock)
 {
     TemporaryFolder folder;

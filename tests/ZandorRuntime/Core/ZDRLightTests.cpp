@@ -88,6 +88,7 @@ TEST(ZDRLight, SurvivesItsArchive)
     ZDRLightSetColor(light, {1, 0.5f, 0.25f, 1});
     ZDRLightSetShadowColor(light, {0, 0, 1, 0.5f});
     ZDRLightSetCastShadow(light, true);
+    ZDRLightSetZNear(light, 0);
     ZDRLightSetZFar(light, 64);
     auto list = ZDRCopyPropertyList(light, nullptr, nullptr, nullptr);
     auto copy = ZDRLightCreate();
@@ -96,6 +97,7 @@ TEST(ZDRLight, SurvivesItsArchive)
     EXPECT_EQ(copy->color, light->color);
     EXPECT_EQ(copy->shadowColor, light->shadowColor);
     EXPECT_TRUE(copy->castShadow);
+    EXPECT_EQ(copy->zNear, 0);
     EXPECT_EQ(copy->zFar, 64);
     EXPECT_TRUE(std::ranges::equal(copy->attenuation, light->attenuation));
 }
@@ -112,10 +114,11 @@ TEST(ZDRLight, ReadsTheAnglesOfOlderArchives)
     EXPECT_EQ(light->shadowColor, (ZDRColor4{0.25f, 0.25f, 0.25f, 1}));
 }
 
-TEST(ZDRLight, IsRefusedWithoutAType)
+TEST(ZDRLight, IsRefusedWithoutAKnownType)
 {
     LogLines log;
-    for (HBObject* type : {static_cast<HBObject*>(nullptr), static_cast<HBObject*>("spot"_hb)}) {
+    const HBRef<HBObject> types[] = {nullptr, "spot"_hb, HBNumberCreate(-1), HBNumberCreate(5)};
+    for (HBObject* type : types) {
         HBRef<HBError> error;
         auto list = HBDictionaryCreate({{"type"_hb, type}});
         EXPECT_FALSE(ZDRInitWithPropertyList(ZDRLightCreate().get(), list, nullptr, &error));

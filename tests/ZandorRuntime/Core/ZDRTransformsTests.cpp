@@ -195,6 +195,59 @@ TEST(ZDRTransforms, SurviveTheirOwnArchive)
     EXPECT_EQ(*ZDRTransformsGetPivotMatrix(read), translation(4, 5, 6));
 }
 
+TEST(ZDRTransforms, KeepInArchivesWhatTheirMatrixDoesntTell)
+{
+    const std::pair<ZDRVector3, bool> cases[] = {{{1, 2, 3}, true}, {{-1, -2, -3}, true},
+        {{0, 0, 0}, false}, {{2, 0, 2}, false}, {{-1, 1, 1}, false}, {{-1, -1, 1}, false}};
+    for (auto [scale, isInMatrix] : cases) {
+        auto t = ZDRTransformsCreate();
+        ZDRTransformsSetPosition(t, {1, 2, 3});
+        ZDRTransformsSetScale(t, scale);
+        ZDRTransformsSetAxisAngleRotation(t, kAxisAngle);
+        auto list = HBCast<HBDictionary>(ZDRCopyPropertyList(t, nullptr, nullptr, nullptr));
+        EXPECT_TRUE(list->contains("matrix4x4"_hb)); // all that older readers know
+        EXPECT_EQ(list->count() == 1, isInMatrix) << scale.x << scale.y;
+        auto read = ZDRTransformsCreate();
+        ASSERT_TRUE(ZDRInitWithPropertyList(read, list, nullptr, nullptr));
+        EXPECT_TRUE(ZDRMatrix4x4IsApproximativelyEqualToMatrix4x4(
+            ZDRTransformsGetMatrix(read), ZDRTransformsGetMatrix(t), 1e-6));
+        EXPECT_TRUE(isNear(&ZDRTransformsGetScale(read).x, {scale.x, scale.y, scale.z}));
+        EXPECT_TRUE(isNear(&ZDRTransformsGetAxisAngleRotation(read).x, {0, 0, 1, kQuarterTurn}));
+    }
+}
+
+// An animation of the angle alone needs the axis that was set.
+TEST(ZDRTransforms, KeepInArchivesWhatTheyTurnAbout)
+{
+    const std::pair<ZDRVector4, bool> cases[] = {{{0, 0, 0, 0}, true}, {{0, 1, 0, 1}, true},
+        {{0, 1, 0, 0}, false}, {{0, 1, 0, -1}, false}, {{0, 1, 0, 4}, false}};
+    for (const auto& [turn, isInMatrix] : cases) {
+        auto t = ZDRTransformsCreate();
+        ZDRTransformsSetAxisAngleRotation(t, turn);
+        auto list = HBCast<HBDictionary>(ZDRCopyPropertyList(t, nullptr, nullptr, nullptr));
+        EXPECT_EQ(list->count() == 1, isInMatrix) << turn.w;
+        auto read = ZDRTransformsCreate();
+        ASSERT_TRUE(ZDRInitWithPropertyList(read, list, nullptr, nullptr));
+        EXPECT_TRUE(
+            isNear(&ZDRTransformsGetAxisAngleRotation(read).x, {turn.x, turn.y, turn.z, turn.w}));
+    }
+}
+
+TEST(ZDRTransforms, KnowHowSomethingFlatIsTurned)
+{
+    for (int side = 0; side < 3; side++) {
+        ZDRMatrix4x4 flat = kMatrix;
+        std::fill_n(&flat.m[4 * side], 3, 0);
+        double scale[] = {1, 2, 3};
+        scale[side] = 0;
+        auto t = ZDRTransformsCreate();
+        ZDRTransformsSetTransformMatrix(t, flat);
+        EXPECT_TRUE(isNear(&ZDRTransformsGetScale(t).x, {scale[0], scale[1], scale[2]})) << side;
+        EXPECT_TRUE(isNear(&ZDRTransformsGetAxisAngleRotation(t).x, {0, 0, 1, kQuarterTurn}))
+            << side;
+    }
+}
+
 TEST(ZDRTransforms, ScaleSpheresByTheirLargestAxis)
 {
     auto t = ZDRTransformsCreate();

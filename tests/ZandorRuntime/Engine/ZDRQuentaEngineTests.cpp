@@ -245,6 +245,18 @@ const LightCase kLightCases[] = {
             addScaled(s, {2, 2, 0});
         },
         same(128)},
+    {"flat, double-sided",
+        [](auto& s) {
+            addScaled(s, {2, 2, 0});
+            ZDRMaterialSetDoubleSided(s.material, true);
+        },
+        same(128)},
+    {"flat, from the side",
+        [](auto& s) {
+            addScaled(s, {2, 2, 0});
+            turn(s.plane, {0, 60, 0});
+        },
+        same(64)},
     {"mirrored",
         [](auto& s) {
             addScaled(s, {-1, 1, 1});

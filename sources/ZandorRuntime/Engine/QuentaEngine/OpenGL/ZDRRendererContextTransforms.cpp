@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Core/ZDRPointOfView.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Math/ZDRMirror.h"
 
 #include <epoxy/gl.h>
 
@@ -71,9 +72,7 @@ ZDRMatrix4x4 ZDRRendererContextComputeModelViewProjectionMatrix(const ZDRRendere
 
 ZDRMatrix4x4 ZDRRendererContextComputeNormalMatrix(const ZDRRendererContext* context)
 {
-    ZDRMatrix4x4 result = kZDRMatrix4x4Identity;
-    ZDRMatrix4x4ComputeNormalMatrix(computeModelView(context), &result);
-    return result;
+    return ZDRMatrix4x4GetNormalMatrix(computeModelView(context));
 }
 
 void ZDRRendererContextLookAt(ZDRRendererContext* context, const ZDRVector3& eye,
