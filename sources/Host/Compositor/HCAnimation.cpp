@@ -38,7 +38,12 @@ HBRef<HCAnimation> HCKeyframeAnimation::copy() const
 
 HBRef<HCAnimation> HCAnimationGroup::copy() const
 {
-    return HBCreate<HCAnimationGroup>(*this);
+    auto copy = HBCreate<HCAnimationGroup>(*this);
+    std::vector<HBRef<HCAnimation>> members;
+    for (HCAnimation* member : animations)
+        members.push_back(member->copy());
+    copy->animations = HBArrayOf<HCAnimation>(members);
+    return copy;
 }
 
 HBRef<HCBasicAnimation> HCBasicAnimationCreate(const HBRef<HBString>& keyPath)

@@ -24,7 +24,8 @@ struct HCAnimationDelegate : HBObject {
     virtual void animationDidStop(HCAnimation*, bool finished) { (void)finished; }
 };
 
-// What is shown before the first and after the last value.
+// What is shown before the first and after the last value. The last one stays only as long as the
+// animation does: without removedOnCompletion, or on the clock of the scene.
 extern HBString* const kHCFillModeRemoved;
 extern HBString* const kHCFillModeForwards;  // the last value stays
 extern HBString* const kHCFillModeBackwards; // the first value is there already
@@ -36,7 +37,9 @@ struct HCAnimationTiming {
     float repeatCount = 0;
     double repeatDuration = 0; // in place of a count
     bool autoreverses = false; // each cycle is followed by one that runs backwards
-    double beginTime = 0;      // on the clock of HBClockNow; 0: at once
+    // On the clock of HBClockNow, or that of the scene; 0: at once. In a group, it counts from the
+    // group's beginning.
+    double beginTime = 0;
     double timeOffset = 0;
     float speed = 1;
     bool removedOnCompletion = true;
@@ -46,9 +49,10 @@ struct HCAnimationTiming {
 
     bool usesSceneTimeBase = false; // runs on the clock of the scene instead
     double fadeInDuration = 0;      // in which it gains its full influence
-    double fadeOutDuration = 0;     // in which it loses it
+    double fadeOutDuration = 0;     // in which it loses it, unless it stays or never ends
     // Its last value becomes that of the property. The main thread sets it, as it calls delegates:
-    // no other thread may be using the object then.
+    // no other thread may be using the object then. An additive one must not stay after that, or it
+    // counts twice. On the clock of the scene nothing ends, and the last value is only shown.
     bool commitsOnCompletion = false;
     HBRef<HBArray> animationEvents; // of VORAnimationEvent
 };
@@ -74,7 +78,8 @@ struct HCPropertyAnimation : HCAnimation {
     bool cumulative = false; // each cycle begins where the one before has ended
 };
 
-// From one value to another. Numbers are HBNumbers, all other values HBBoxes.
+// From one value to another. Numbers are HBNumbers, colours HGColors, all other values HBBoxes.
+// Pictures can't be animated.
 struct HCBasicAnimation : HCPropertyAnimation {
     static constexpr HBClass& kClass = kHCBasicAnimationClass;
     HBRef<HCAnimation> copy() const override;
@@ -102,10 +107,11 @@ struct HCKeyframeAnimation : HCPropertyAnimation {
     HBRef<HBString> calculationMode = kHCCalculationModeLinear;
     // Of cubic curves, for each key. What is missing is 0.
     std::vector<double> tensionValues, continuityValues, biasValues;
-    HBRef<HBObject> path; // in place of values
+    HBRef<HBObject> path; // not supported: an animation that has one is refused
 };
 
-// Animations that run side by side within the time of the group.
+// Animations that run side by side within the time of the group, and on its clock. Only the group's
+// own delegate hears of them, and no value is committed. A copy has copies of them.
 struct HCAnimationGroup : HCAnimation {
     static constexpr HBClass& kClass = kHCAnimationGroupClass;
     HBRef<HCAnimation> copy() const override;

@@ -375,6 +375,7 @@ namespace {
         void readKinds();
         void readCurves();
         void addHandles();
+        int countSteps(size_t key) const;
         void sample();
         std::vector<double> copyRest() const;
         void showAt(const KeyClock& clock);
@@ -488,10 +489,36 @@ void KeyReader::addHandles()
     }
 }
 
+static ZDRQuaternion readUnitQuaternion(const void* numbers)
+{
+    ZDRQuaternion result;
+    std::memcpy(&result, numbers, sizeof result);
+    ZDRQuaternionNormalize(&result);
+    return result;
+}
+
+// From a key to the next one: so many for half a turn, and for all of a curve.
+int KeyReader::countSteps(size_t key) const
+{
+    static constexpr int kSteps = 64;
+    if (key + 1 == count() || keys.kinds[key] == Keys::Step)
+        return 1;
+    double part = curves[key] ? 1 : 0;
+    if (curves[key] && whole)
+        part = std::min(1.0, // whatever the times are
+            (keys.times[key + 1] - keys.times[key]) / (keys.times.back() - keys.times.front()));
+    if (place.typeSemantic == kZDRTypeSemanticQuaternion) {
+        auto from = readUnitQuaternion(at(int64_t(key), source->layout.value));
+        auto to = readUnitQuaternion(at(int64_t(key) + 1, source->layout.value));
+        double cosine = std::clamp(ZDRQuaternionDot(from, to), -1.0, 1.0);
+        part = std::max(part, 2 * std::acos(cosine) / M_PI);
+    }
+    return int(std::ceil(std::max(kSteps * part, 1.0)));
+}
+
 // Matrices and quaternions take a way of their own between two keys, which no handles describe.
 void KeyReader::sample()
 {
-    static constexpr int kSteps = 64;
     bool isQuaternion = place.typeSemantic == kZDRTypeSemanticQuaternion;
     Keys samples{{}, {}, keys.width, {}, {}, {}};
     ZDRVector4 last{0, 0, 1, 0};
@@ -501,12 +528,12 @@ void KeyReader::sample()
         double solved = curves[key] && part > 0 && part < 1
             ? ZDRTimingFunctionSolveCurve(&curves[key]->a, part)
             : part;
-        auto interpolate = ZDRKeyFrameInterpolatorForType(source->baseType, place.typeSemantic);
-        interpolate(at(int64_t(key), source->layout.value), at(int64_t(next), source->layout.value),
-            kZDRKeyframeInterpolationLinear, nullptr, nullptr, false, value, solved);
+        source->interpolator(at(int64_t(key), source->layout.value),
+            at(int64_t(next), source->layout.value), kZDRKeyframeInterpolationLinear, nullptr,
+            nullptr, false, value, solved);
         if (isQuaternion) {
             ZDRVector4 turn;
-            ZDRQuaternionGetAxisAngle({value[0], value[1], value[2], value[3]}, &turn);
+            ZDRQuaternionGetAxisAngle(readUnitQuaternion(value), &turn);
             bool isTurnedOver = turn.x * last.x + turn.y * last.y + turn.z * last.z < 0;
             if (turn.w == 0)
                 turn = {last.x, last.y, last.z, 0};
@@ -520,10 +547,9 @@ void KeyReader::sample()
         samples.kinds.push_back(keys.kinds[key] == Keys::Step ? Keys::Step : Keys::Linear);
     };
     for (size_t key = 0; key < count(); key++) {
-        bool isBent =
-            key + 1 < count() && keys.kinds[key] != Keys::Step && (isQuaternion || curves[key]);
-        for (int i = 0; i < (isBent ? kSteps : 1); i++)
-            add(key, double(i) / kSteps);
+        int stepCount = countSteps(key);
+        for (int i = 0; i < stepCount; i++)
+            add(key, double(i) / stepCount);
     }
     keys = std::move(samples);
 }
@@ -535,7 +561,7 @@ std::vector<double> KeyReader::copyRest() const
     appendNumbers(place.baseType, place.address, rest);
     if (place.typeSemantic == kZDRTypeSemanticQuaternion) {
         ZDRVector4 turn;
-        ZDRQuaternionGetAxisAngle({rest[0], rest[1], rest[2], rest[3]}, &turn);
+        ZDRQuaternionGetAxisAngle(readUnitQuaternion(rest.data()), &turn);
         rest = {turn.x, turn.y, turn.z, turn.w};
     }
     bool isTurn = place.typeSemantic == kZDRTypeSemanticQuaternion

@@ -208,6 +208,11 @@ HBRef<VORAnimatable> VORAnimatable::presentationInstance() const
     return presentation;
 }
 
+HBRef<HBString> VORAnimatable::slotName() const
+{
+    return nullptr;
+}
+
 // Copies
 
 HBRef<VORObject> VORAnimatable::createCopy() const

@@ -3,6 +3,7 @@
 #include "Host/Compositor/HCAnimation.h"
 #include "ZandorKit/classes/VORObject.h"
 
+struct VORAddedAnimation;
 struct VORScene;
 struct HBMutableDictionary;
 struct ZDRAnimation;
@@ -29,14 +30,14 @@ struct VORAnimatable : VORObject {
     bool isPresentationInstance() const;
     virtual HBRef<VORAnimatable> presentationInstance() const;
 
-    // An animation plays from the next flush on, and replaces the one that has the key already.
-    // Without a key it gets a new one.
+    // An animation plays from the next flush on as it is now, whatever becomes of the given object.
+    // It replaces the one that has the key already. Without a key it gets a new one.
     void addAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key = nullptr);
     void removeAllAnimations();
     void removeAnimationForKey(const HBRef<HBString>& key);
     HBArrayOf<HBString> animationKeys() const;
     HBRef<HCAnimation> animationForKey(const HBRef<HBString>& key) const; // a copy
-    void pauseAnimationForKey(const HBRef<HBString>& key);                // at once
+    void pauseAnimationForKey(const HBRef<HBString>& key); // at once, if it plays already
     void resumeAnimationForKey(const HBRef<HBString>& key);
     bool isAnimationForKeyPaused(const HBRef<HBString>& key) const;
 
@@ -50,6 +51,8 @@ struct VORAnimatable : VORObject {
     HBRef<ZDRAnimationManager> animationManager() const;
     // What "position.x" or "geometry.firstMaterial.shininess" of this object stands for.
     virtual VORAnimationTarget animationTargetForKeyPath(const HBRef<HBString>& keyPath) const;
+    // Of a texture slot, which shares the runtime object of its owner. Null for all others.
+    virtual HBRef<HBString> slotName() const;
 
     // What the animations of applications tell when they have ended.
     static void animationDidStop(
@@ -82,7 +85,8 @@ private:
     template <class T> friend HBRef<T> VORCreate();
     friend HBRef<VORAnimatable> VORCreateWithClass(const VORClass& type);
     HBRef<HBMutableDictionary> knownAnimations() const;
-    void forgetAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key);
+    void playAnimation(VORAddedAnimation added, const HBRef<HBString>& key);
+    void forgetAnimation(const HBRef<HBObject>& added);
     void beginWithNewCoreObject();
     void begin(HBObject* coreObject);
     template <auto field> const VORMember& storedMember() const;

@@ -3,21 +3,66 @@
 #include "ZandorKit/utils/VORAnimationConversions.h"
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
+#include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
-#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 enum : uint64_t { kAddAnimation = 0, kRemoveAnimation = 1, kRemoveAllAnimations = 2 };
 
 // All that adding needs. The flush looks at no public object: its thread may be changing it.
-struct AddedAnimation {
+struct NewAnimation {
     HBRef<HCAnimation> animation; // a copy that nobody else has
-    HBRef<HCAnimation> client;    // as the application gave it
-    HBRef<HBString> key;
+    HBRef<HBObject> client;       // a box with the VORAddedAnimation
+    HBRef<HBString> key, slot;
     std::vector<VORAnimationBinding> bindings = {};
 };
+
+// Keys
+//
+// A texture slot and its owner are one object of the runtime, for which "glow" of the slot is
+// "glow (emission)". Older files have it as "glow". The slot's name is null for all other objects.
+
+static HBRef<HBString> keyInRuntime(const HBRef<HBString>& key, const HBRef<HBString>& slot)
+{
+    return slot ? HBStringCreateWithFormat("%@ (%@)", key, slot) : key;
+}
+
+static bool isOfSlotInOlderFile(const ZDRAnimationChannel* channel, const HBString* slot)
+{
+    auto group = HBCast<ZDRAnimationGroup>(channel ? channel->animation : nullptr);
+    if (!group || ZDRAnimationGetClientAnimation(group))
+        return false;
+    for (ZDRAnimationChannel* each : HBEach<ZDRAnimationChannel>(group->channels)) {
+        if (each->targetPath && each->targetPath->contains(slot))
+            return true;
+    }
+    return false;
+}
+
+// Under the lock of the scene.
+static HBRef<HBString> findKeyInRuntime(
+    HBObject* coreObject, const HBRef<HBString>& key, const HBRef<HBString>& slot)
+{
+    auto own = keyInRuntime(key, slot);
+    auto entity = HBCast<ZDREntity>(coreObject);
+    const HBDictionary* animations = slot && entity ? ZDREntityGetAnimations(entity) : nullptr;
+    if (!animations || animations->contains(own))
+        return own;
+    return isOfSlotInOlderFile(animations->get<ZDRAnimationChannel>(key), slot) ? key : own;
+}
+
+// Null for what only the slot's owner or another slot knows. Under the lock of the scene.
+static HBRef<HBString> keyInObject(
+    HBObject* coreObject, const HBRef<HBString>& key, const HBRef<HBString>& slot)
+{
+    auto ending = slot ? HBStringCreateWithFormat(" (%@)", slot) : nullptr;
+    if (ending && key->hasSuffix(ending->text()))
+        return HBStringCreate(key->text().substr(0, key->text().size() - ending->text().size()));
+    return HBEqual(findKeyInRuntime(coreObject, key, slot), key) ? key : nullptr;
+}
 
 // The end of an animation
 
@@ -61,10 +106,10 @@ static void onMainThread(HBTask task)
 
 static void animationDidStart(ZDRAnimation* animation)
 {
-    auto client = HBCast<HCAnimation>(ZDRAnimationGetClientAnimation(animation));
-    HBRef<HCAnimationDelegate> delegate = client ? client->delegate : nullptr;
-    if (delegate)
-        onMainThread([=, client = HBRef(client)] { delegate->animationDidStart(client); });
+    HBRef<HCAnimation> given =
+        HBBoxGet<VORAddedAnimation>(ZDRAnimationGetClientAnimation(animation))->given;
+    if (HBRef<HCAnimationDelegate> delegate = given->delegate)
+        onMainThread([=] { delegate->animationDidStart(given); });
 }
 
 // What the runtime has made the model value. The animation still has its place in the manager.
@@ -73,14 +118,10 @@ static HBRef<HBObject> committedValue(
 {
     auto nodes = ZDRAnimationManagerGetAnimationsForObject(manager, owner);
     auto node = nodes ? nodes->find(key) : nullptr;
-    if (!node || (*node)->animation != animation || !(*node)->stack)
+    if (!node || (*node)->animation != animation || !(*node)->committedValue)
         return nullptr;
-    // Not that of its model value, which it may share with a stack of the whole vector.
-    const ZDRModelTarget* target = (*node)->stack->target;
-    ZDRModelInfo place{
-        target->target, target->targetAddress, target->baseType, target->typeSemantic};
-    auto value = ZDRModelValueStorageCopyModelValue(manager->modelValueStorage, &place);
-    return value ? VORHKValueFromTypedBytes(ZDRValueGetBytes(value), target->baseType) : nullptr;
+    const ZDRValue* value = (*node)->committedValue;
+    return VORHKValueFromTypedBytes(ZDRValueGetBytes(value), value->baseType);
 }
 
 // Unless another animation has taken the key.
@@ -95,7 +136,7 @@ static void removeFromEntity(ZDREntity* owner, const ZDRAnimation* animation, HB
 void VORAnimatable::animationDidStop(
     ZDRAnimation* animation, bool finished, ZDRAnimationManager* manager, HBString* givenKey)
 {
-    HBRef<HCAnimation> client = HBCast<HCAnimation>(ZDRAnimationGetClientAnimation(animation));
+    HBRef<HBObject> client = ZDRAnimationGetClientAnimation(animation);
     HBRef<HBString> key = givenKey;
     // The owner may be leaving the scene whose manager this is, or be giving the key to another
     // one.
@@ -107,32 +148,37 @@ void VORAnimatable::animationDidStop(
     }
     HBRef<HBObject> value;
     HBRef<VORAnimatable> object;
-    if (owner && ZDRAnimationGetRemoveOnCompletion(animation)) {
-        object = HBCast<VORAnimatable>(ZDREntityGetPeerWrapper(owner));
-        if (finished && ZDRAnimationGetCommitWhenDone(animation)) {
+    bool isRemoved = ZDRAnimationGetRemoveOnCompletion(animation);
+    if (owner && finished) {
+        object = HBBoxGet<VORAddedAnimation>(client)->object.get();
+        if (!object) // another one may stand for the same since
+            object = HBCast<VORAnimatable>(ZDREntityGetPeerWrapper(owner));
+        if (ZDRAnimationGetCommitWhenDone(animation)) {
             ZDREntityLockScene lock(scene);
             value = committedValue(manager, owner, animation, key);
         }
         ZDREntityLockScene lock(owner);
-        if (finished)
+        if (isRemoved)
             removeFromEntity(owner, animation, key);
     }
     onMainThread([=] {
-        if (object && finished)
-            object->forgetAnimation(client, key);
-        if (auto property = HBCast<HCPropertyAnimation>(client); object && value && property) {
+        if (object && isRemoved)
+            object->forgetAnimation(client);
+        auto added = HBBoxGet<VORAddedAnimation>(client);
+        auto property = HBCast<HCPropertyAnimation>(added->copy);
+        if (object && value && property) {
             VORTransactionScope scope;
             VORTransaction::setDisableActions(true);
             setModelValue(object, property->keyPath, value);
         }
-        if (client && client->delegate)
-            client->delegate->animationDidStop(client, finished);
+        if (HBRef<HCAnimationDelegate> delegate = added->given->delegate)
+            delegate->animationDidStop(added->given, finished);
     });
 }
 
 // Commands
 
-static void add(ZDREntity* entity, const AddedAnimation& added)
+static void add(ZDREntity* entity, const NewAnimation& added)
 {
     VORConvertedAnimation converted =
         HCAnimationToVORAnimation(added.animation, entity, added.bindings);
@@ -145,7 +191,18 @@ static void add(ZDREntity* entity, const AddedAnimation& added)
     ZDRAnimationSetClientAnimation(animation, added.client);
     *ZDRAnimationGetAnimationCallbacks(animation) = {
         animationDidStart, VORAnimatable::animationDidStop};
-    ZDREntityAddAnimationForKey(entity, animation, converted.channel, added.key);
+    if (added.slot) // an older file may have it under another key
+        ZDREntityRemoveAnimationForKey(
+            entity, findKeyInRuntime(entity, added.key, added.slot).get(), true);
+    auto key = keyInRuntime(added.key, added.slot);
+    ZDREntityAddAnimationForKey(entity, animation, converted.channel, key);
+}
+
+static void remove(ZDREntity* entity, const HBArray* keyAndSlot)
+{
+    auto key = findKeyInRuntime(
+        entity, HBCast<HBString>(keyAndSlot->at(0)), HBCast<HBString>(keyAndSlot->at(1)));
+    ZDREntityRemoveAnimationForKey(entity, key);
 }
 
 static bool applyAnimationCommand(
@@ -155,9 +212,9 @@ static bool applyAnimationCommand(
     if (!entity)
         return true;
     if (commandID == kAddAnimation)
-        add(entity, *HBBoxGet<AddedAnimation>(arguments));
+        add(entity, *HBBoxGet<NewAnimation>(arguments));
     else if (commandID == kRemoveAnimation)
-        ZDREntityRemoveAnimationForKey(entity, static_cast<HBString*>(arguments));
+        remove(entity, static_cast<HBArray*>(arguments));
     else
         ZDREntityRemoveAllAnimations(entity);
     return true;
@@ -165,19 +222,21 @@ static bool applyAnimationCommand(
 
 // The table of the public object
 //
-// Under each key it has the animation as the application gave it, or the runtime's channel of one
-// that no application has made.
+// Under each key it has a box with the VORAddedAnimation of the application, or the runtime's
+// channel of one that no application has made.
 
 // The main queue takes out what has ended, beside the thread that uses the object. What leaves a
 // table is released after the lock: delegates are the application's.
 static constinit HBMutex tablesMutex{"animations of public objects"};
 
-// Null takes the animation away.
+// The last one that is added comes last, as in the runtime: it covers the others. Null takes the
+// animation away.
 static void setKnown(HBMutableDictionary* table, HBString* key, HBObject* animation)
 {
     HBRef<HBObject> previous;
     std::lock_guard lock(tablesMutex);
     previous = table->get(key);
+    table->remove(key);
     table->set(key, animation);
 }
 
@@ -187,12 +246,19 @@ static void setTable(HBRef<HBMutableDictionary>* place, HBRef<HBMutableDictionar
     std::swap(*place, table);
 }
 
-void VORAnimatable::forgetAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key)
+void VORAnimatable::forgetAnimation(const HBRef<HBObject>& added)
 {
+    HBRef<HBObject> key; // goes after the lock, and the caller keeps the animation
     std::lock_guard lock(tablesMutex);
     HBMutableDictionary* animations = state<VORAnimatableReserved>().animations;
-    if (animations && animations->get(key) == animation)
-        animations->remove(key); // the caller keeps it
+    if (!animations)
+        return;
+    for (auto [each, animation] : *animations) {
+        if (animation == added)
+            key = const_cast<HBObject*>(each);
+    }
+    if (key)
+        animations->remove(key);
 }
 
 HBRef<HBMutableDictionary> VORAnimatable::knownAnimations() const
@@ -202,13 +268,20 @@ HBRef<HBMutableDictionary> VORAnimatable::knownAnimations() const
         return known;
     auto entity = HBCast<ZDREntity>(coreObject());
     auto made = HBMutableDictionaryCreate();
-    ZDREntityLockScene sceneLock(entity); // what ends meanwhile is forgotten after this
+    auto slot = slotName();
+    std::vector<HBRef<VORAnimatable>> objects; // go after the lock
+    ZDREntityLockScene sceneLock(entity);      // what ends meanwhile is forgotten after this
     if (const HBDictionary* animations = entity ? ZDREntityGetAnimations(entity) : nullptr) {
         for (auto [key, value] : *animations) {
             auto channel = static_cast<ZDRAnimationChannel*>(value);
             const ZDRAnimation* animation = ZDRAnimationChannelGetAnimation(channel);
             HBObject* client = animation ? ZDRAnimationGetClientAnimation(animation) : nullptr;
-            made->set(const_cast<HBObject*>(key), client ? client : channel);
+            auto added = HBBoxGet<VORAddedAnimation>(client);
+            objects.push_back(added ? added->object.get() : nullptr);
+            if (objects.back() && objects.back() != this)
+                continue; // of a texture slot, or of its owner
+            if (auto own = keyInObject(entity, static_cast<HBString*>(key), slot))
+                made->set(own, client ? client : channel);
         }
     }
     setTable(&known, made);
@@ -256,24 +329,38 @@ void VORAnimatable::addAnimation(
         return VORKitLogErr("%@ has no values that can be animated", this);
 
     static constexpr double kDefaultDuration = 0.25;
-    AddedAnimation added{.animation = animation->copy(), .client = animation, .key = givenKey};
-    if (!added.key)
-        added.key = createKey(this);
-    double& duration = added.animation->duration;
-    if (duration == 0)
-        duration = VORTransaction::animationDuration();
-    if (duration == 0)
-        duration = kDefaultDuration;
-    findTargets(this, added.animation, &added.bindings);
-    setKnown(knownAnimations().get(), added.key, animation);
+    VORAddedAnimation added{
+        animation, VORAnimationCopyDetached(animation), animation->duration, nullptr};
+    if (added.duration == 0)
+        added.duration = VORTransaction::animationDuration();
+    if (added.duration == 0)
+        added.duration = kDefaultDuration;
+    playAnimation(std::move(added), givenKey ? givenKey : createKey(this));
+}
+
+void VORAnimatable::playAnimation(VORAddedAnimation added, const HBRef<HBString>& key)
+{
+    added.object = this;
+    NewAnimation arguments{.animation = added.copy->copy(),
+        .client = HBBoxCreate(added),
+        .key = key,
+        .slot = slotName()};
+    arguments.animation->duration = added.duration;
+    findTargets(this, arguments.animation, &arguments.bindings);
+    setKnown(knownAnimations().get(), key, arguments.client);
     VORTransaction::postCommandWithContext(nullptr, this, kAddAnimation,
-        HBBoxCreate(std::move(added)).get(), nullptr, applyAnimationCommand);
+        HBBoxCreate(std::move(arguments)).get(), nullptr, applyAnimationCommand);
 }
 
 void VORAnimatable::removeAllAnimations()
 {
     if (isPresentationInstance())
         return model<VORAnimatable>()->removeAllAnimations();
+    if (slotName()) { // the owner keeps its own
+        for (HBString* key : animationKeys())
+            removeAnimationForKey(key);
+        return;
+    }
     setTable(&state<VORAnimatableReserved>().animations, HBMutableDictionaryCreate());
     VORTransaction::postCommandWithContext(
         nullptr, this, kRemoveAllAnimations, nullptr, nullptr, applyAnimationCommand);
@@ -286,8 +373,8 @@ void VORAnimatable::removeAnimationForKey(const HBRef<HBString>& key)
     if (!key)
         return;
     setKnown(knownAnimations().get(), key, nullptr);
-    VORTransaction::postCommandWithContext(
-        nullptr, this, kRemoveAnimation, key, nullptr, applyAnimationCommand);
+    VORTransaction::postCommandWithContext(nullptr, this, kRemoveAnimation,
+        HBArrayCreate({key, slotName()}).get(), nullptr, applyAnimationCommand);
 }
 
 HBArrayOf<HBString> VORAnimatable::animationKeys() const
@@ -315,8 +402,8 @@ HBRef<HCAnimation> VORAnimatable::animationForKey(const HBRef<HBString>& key) co
         ZDREntityLockScene lock(coreObject().get());
         return VORAnimationToHCAnimation(channel);
     }
-    auto animation = HBCast<HCAnimation>(known);
-    return animation ? animation->copy() : nullptr;
+    auto added = HBBoxGet<VORAddedAnimation>(known);
+    return added ? added->createCopy() : nullptr;
 }
 
 // Pausing
@@ -329,7 +416,8 @@ static void setIsPaused(const VORAnimatable* object, const HBRef<HBString>& key,
         return;
     {
         ZDREntityLockScene lock(core);
-        ZDRAnimationManagerPauseAnimationForKey(manager, core, key, isPaused);
+        auto own = findKeyInRuntime(core, key, object->slotName());
+        ZDRAnimationManagerPauseAnimationForKey(manager, core, own, isPaused);
     }
     if (!isPaused)
         ZDRNotificationCenterPostNotification(
@@ -352,18 +440,31 @@ bool VORAnimatable::isAnimationForKeyPaused(const HBRef<HBString>& key) const
     auto manager = animationManager();
     ZDREntityLockScene lock(core);
     return core && manager && key
-        && ZDRAnimationManagerGetAnimationForKeyIsPaused(manager, core, key);
+        && ZDRAnimationManagerGetAnimationForKeyIsPaused(
+            manager, core, findKeyInRuntime(core, key, slotName()).get());
 }
 
 // Copies
 
-// What no application has made keeps its curves, which the host's animations don't have.
-static void copyChannel(const ZDRAnimationChannel* channel, ZDREntity* entity, HBString* key)
+// What no application has made keeps its curves, which the host's animations don't have. The result
+// is for the table of the object.
+static HBRef<HBObject> copyChannel(
+    const ZDRAnimationChannel* channel, VORAnimatable* object, ZDREntity* entity, HBString* key)
 {
     auto copy = ZDRAnimationChannelCreateCopy(channel);
     ZDREntityLockScene lock(entity);
-    if (ZDRAnimation* animation = ZDRAnimationChannelGetAnimation(copy))
-        ZDREntityAddAnimationForKey(entity, animation, copy, key);
+    ZDRAnimation* animation = ZDRAnimationChannelGetAnimation(copy);
+    if (!animation)
+        return nullptr;
+    HBRef<HBObject> known = copy;
+    if (auto client = HBBoxGet<VORAddedAnimation>(ZDRAnimationGetClientAnimation(animation))) {
+        VORAddedAnimation added = *client;
+        added.object = object;
+        known = HBBoxCreate(std::move(added));
+        ZDRAnimationSetClientAnimation(animation, known);
+    }
+    ZDREntityAddAnimationForKey(entity, animation, copy, key);
+    return known;
 }
 
 // Null unless this very animation of the application plays under the key.
@@ -395,6 +496,18 @@ static bool canAddAgain(
     });
 }
 
+// The owner of a texture slot copies what an older file has under one key for both, too.
+static HBRef<HBString> keyInCopy(
+    const VORAnimatable* object, const VORAnimatable* copy, const HBRef<HBString>& key)
+{
+    if (!copy->slotName())
+        return key;
+    auto entity = object->coreObject();
+    ZDREntityLockScene lock(entity);
+    bool isShared = HBEqual(findKeyInRuntime(entity, key, object->slotName()), key);
+    return isShared ? key : keyInRuntime(key, copy->slotName());
+}
+
 void VORAnimatable::copyAnimationsTo(VORAnimatable* copy) const
 {
     auto entity = HBCast<ZDREntity>(coreObject()), copied = HBCast<ZDREntity>(copy->coreObject());
@@ -408,16 +521,14 @@ void VORAnimatable::copyAnimationsTo(VORAnimatable* copy) const
     }
     for (auto [name, value] : *animations) {
         auto key = static_cast<HBString*>(name);
-        auto animation = HBCast<HCAnimation>(value);
-        if (animation && playingChannel(copied, key, animation))
-            continue; // a texture slot has brought it along
-        HBRef<ZDRAnimationChannel> channel = animation ? playingChannel(entity, key, animation)
-                                                       : HBRef(HBCast<ZDRAnimationChannel>(value));
-        if (animation && (!channel || canAddAgain(this, animation, channel)))
-            copy->addAnimation(animation, key);
-        else
-            copyChannel(channel, copied, key);
+        auto added = HBBoxGet<VORAddedAnimation>(value);
+        HBRef<ZDRAnimationChannel> channel = added
+            ? playingChannel(entity, keyInRuntime(key, slotName()).get(), value)
+            : HBRef(HBCast<ZDRAnimationChannel>(value));
+        if (added && (!channel || canAddAgain(this, added->copy, channel)))
+            copy->playAnimation(*added, key);
+        else if (HBRef<HBObject> known =
+                     copyChannel(channel, copy, copied, keyInCopy(this, copy, key).get()))
+            setKnown(copy->knownAnimations().get(), key, known);
     }
-    // Known again when it is asked for.
-    setTable(&copy->state<VORAnimatableReserved>().animations, nullptr);
 }

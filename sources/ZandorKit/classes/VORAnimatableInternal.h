@@ -12,7 +12,7 @@
 struct VORAnimatableReserved : VORObjectReserved {
     HBRef<HBObject> coreObject;
     HBRef<VORAnimatable> model; // of a presentation object whose runtime object is another one's
-    HBRef<HBMutableDictionary> animations; // as the application gave them; null until needed
+    HBRef<HBMutableDictionary> animations; // see VORAnimatableAnimations.cpp; null until needed
     bool isPresentationInstance = false;
     bool wasMadeAmongAnimations = false; // something in its scene was animated then
 };

@@ -108,7 +108,7 @@ struct VORMaterialProperty : VORAnimatable {
         const HBRef<VORAnimatable>& parent, VORMaterialPropertyType type);
     HBRef<VORAnimatable> parent() const; // null when there is none, or it has gone
     VORMaterialPropertyType propertyType() const;
-    HBRef<HBString> slotName() const;
+    HBRef<HBString> slotName() const override;
     HBRef<ZDREffectSlot> effectSlot(bool create = true) const; // under the lock of the scene
     // Makes this the value of a sampler that the owner's shader modifiers or program declare.
     void synchronizeCustomPropertyWithParent(

@@ -19,7 +19,47 @@
 #include "ZandorRuntime/Model/ZDRModelTarget.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+
+// What applications have given
+
+static void detach(HCAnimation* copy)
+{
+    copy->delegate = nullptr;
+    if (copy->animationEvents) {
+        std::vector<HBRef<HBObject>> events;
+        for (VORAnimationEvent* event : HBArrayOf<VORAnimationEvent>(copy->animationEvents.get()))
+            events.push_back(
+                VORAnimationEvent::animationEventWithKeyTime(event->time(), event->eventBlock()));
+        copy->animationEvents = HBArrayCreateWithVector(std::move(events));
+    }
+    if (auto group = HBCast<HCAnimationGroup>(copy)) {
+        for (HCAnimation* member : group->animations)
+            detach(member);
+    }
+}
+
+HBRef<HCAnimation> VORAnimationCopyDetached(const HCAnimation* animation)
+{
+    auto copy = animation->copy();
+    detach(copy);
+    return copy;
+}
+
+HBRef<HCAnimation> VORAddedAnimation::createCopy() const
+{
+    auto result = VORAnimationCopyDetached(copy);
+    result->delegate = given->delegate;
+    return result;
+}
+
+// The runtime's events know what has been added, those of files the animation itself.
+static HBRef<HCAnimation> givenAnimation(HBObject* client)
+{
+    auto added = HBBoxGet<VORAddedAnimation>(client);
+    return added ? added->given : HBRef(HBCast<HCAnimation>(client));
+}
 
 // What files have given
 
@@ -67,11 +107,11 @@ static uint16_t fillModeMask(const HBString* mode)
     return HBEqual(mode, kHCFillModeBackwards) ? kZDRFillModeBackwards : kZDRFillModeBoth;
 }
 
-static HBString* fillMode(const ZDRAnimation* animation)
+static HBString* fillMode(uint16_t mask)
 {
     HBString* const modes[] = {
         kHCFillModeRemoved, kHCFillModeForwards, kHCFillModeBackwards, kHCFillModeBoth};
-    return modes[ZDRAnimationGetFillModeMask(animation) & kZDRFillModeBoth];
+    return modes[mask & kZDRFillModeBoth];
 }
 
 static float repeatCount(const HCAnimationTiming& timing)
@@ -96,8 +136,7 @@ static HBRef<ZDRAnimationEvents> createEvents(const HBArray* events)
         auto call = [block = event->eventBlock()](
                         HBObject* animation, HBObject* object, bool playsBackwards) {
             if (block)
-                block(
-                    HBCast<HCAnimation>(animation), HBCast<VORAnimatable>(object), playsBackwards);
+                block(givenAnimation(animation), HBCast<VORAnimatable>(object), playsBackwards);
         };
         ZDRAnimationEventsAddEvent(
             result, HBCallableCreate<ZDRAnimationEventBlock>(call).get(), event->time());
@@ -152,7 +191,7 @@ static void setUpTiming(HCAnimationTiming* timing, const ZDRAnimation* animation
     timing->removedOnCompletion = ZDRAnimationGetRemoveOnCompletion(animation);
     timing->commitsOnCompletion = ZDRAnimationGetCommitWhenDone(animation);
     timing->usesSceneTimeBase = ZDRAnimationGetIsSceneTimeBased(animation);
-    timing->fillMode = fillMode(animation);
+    timing->fillMode = fillMode(ZDRAnimationGetFillModeMask(animation));
     if (const ZDRAnimationEvents* events = ZDRAnimationGetAnimationEvents(animation))
         timing->animationEvents = publicEvents(events);
     timing->timingFunction =
@@ -381,6 +420,8 @@ VORConvertedAnimation Conversion::convert(const HCAnimation* animation, bool isM
     }
     if (result.animation)
         setUpTiming(result.animation, *animation);
+    if (result.animation && isMember) // nobody would tell the property
+        ZDRAnimationSetCommitWhenDone(result.animation, false);
     return result;
 }
 
@@ -463,6 +504,21 @@ static HBRef<HCAnimation> publicGroup(const ZDRAnimationGroup* group)
     return result;
 }
 
+// Groups in archives may have no duration: they play until all their members have ended, which say
+// what is shown then.
+static void endWithMembers(HCAnimationGroup* group)
+{
+    uint16_t fills = fillModeMask(group->fillMode);
+    for (const HCAnimation* member : group->animations) {
+        double cycles = member->repeatCount == 0 ? 1 : member->repeatCount;
+        double total = cycles * member->duration * (member->autoreverses ? 2 : 1);
+        double end = member->beginTime + total / std::abs(member->speed);
+        group->duration = std::min<double>(std::max(group->duration, end), kZDRForever);
+        fills |= fillModeMask(member->fillMode);
+    }
+    group->fillMode = fillMode(fills);
+}
+
 // A clip begins in the middle of what it plays. As the offset of a group, that would be played to
 // its end and then from its beginning.
 static void beginInTheMiddle(HCAnimationGroup* clip)
@@ -477,8 +533,8 @@ static void beginInTheMiddle(HCAnimationGroup* clip)
 
 HBRef<HCAnimation> VORAnimationToHCAnimation(const ZDRAnimation* animation)
 {
-    if (auto client = HBCast<HCAnimation>(ZDRAnimationGetClientAnimation(animation)))
-        return client->copy();
+    if (auto added = HBBoxGet<VORAddedAnimation>(ZDRAnimationGetClientAnimation(animation)))
+        return added->createCopy();
     HBRef<HCAnimation> result;
     if (auto simple = HBCast<ZDRSimpleAnimation>(animation))
         result = publicBasic(simple);
@@ -495,9 +551,12 @@ HBRef<HCAnimation> VORAnimationToHCAnimation(const ZDRAnimation* animation)
         property->additive = ZDRAnimationGetAdditive(animation);
         property->cumulative = ZDRAnimationGetCumulative(animation);
     }
-    auto group = HBCast<ZDRAnimationGroup>(animation);
-    if (group && ZDRAnimationGroupIsAnimationClip(group))
-        beginInTheMiddle(HBCast<HCAnimationGroup>(result));
+    if (auto group = HBCast<HCAnimationGroup>(result)) {
+        if (group->duration == 0)
+            endWithMembers(group);
+        if (ZDRAnimationGroupIsAnimationClip(static_cast<const ZDRAnimationGroup*>(animation)))
+            beginInTheMiddle(group);
+    }
     return result;
 }
 

@@ -7,6 +7,20 @@ struct ZDRAnimation;
 struct ZDRAnimationChannel;
 struct ZDRModelTarget;
 
+// With events of its own, and without delegates, also of the members of groups: these may keep what
+// is animated, and the application can take them out of its own animation only.
+HBRef<HCAnimation> VORAnimationCopyDetached(const HCAnimation* animation);
+
+// What the runtime's animation knows of the application's: a box with this.
+struct VORAddedAnimation {
+    HBRef<HCAnimation> given;     // which delegates and events are told
+    HBRef<HCAnimation> copy;      // as it was then, without its delegate
+    double duration;              // which the transaction may have given
+    HBWeak<VORAnimatable> object; // it was added to: texture slots share the runtime's with others
+
+    HBRef<HCAnimation> createCopy() const; // with the delegate that it has now
+};
+
 // What an application's animation drives, found when it is added. A group has one for each of its
 // property animations, in the order in which one meets them.
 struct VORAnimationBinding {

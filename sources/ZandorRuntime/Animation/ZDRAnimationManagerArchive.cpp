@@ -11,6 +11,11 @@
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
+#include "ZandorRuntime/Math/ZDRQuaternion.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
 
 // Writing. An archive holds animations apart from what they drive, and its reader resolves their
 // paths from the scene: each must begin with the entity that it starts at.
@@ -30,20 +35,52 @@ static ZDREntity* findAnimatedEntity(const ZDRAnimationNode* node, const HBArray
     return place.address == target->targetAddress ? entity : nullptr;
 }
 
+// Keys are joined number by number, but turns go the shorter way round, at an even pace. So they
+// get as many keys as keep sizes within a thousandth on the way: one for each six degrees.
+static std::vector<ZDRQuaternion> findKeysOfTurn(const ZDRValue* start, const ZDRValue* end)
+{
+    static constexpr double kLargestStep = 0.05; // of half the angle
+    ZDRQuaternion from, to;
+    std::memcpy(&from, ZDRValueGetBytes(start), sizeof from);
+    std::memcpy(&to, ZDRValueGetBytes(end), sizeof to);
+    double cosine = std::min(1.0, std::abs(ZDRQuaternionDot(from, to))); // 1 for what isn't finite
+    double stepCount = std::max(std::ceil(std::acos(cosine) / kLargestStep), 1.0);
+    std::vector<ZDRQuaternion> keys(size_t(stepCount) + 1);
+    for (size_t i = 0; i < keys.size(); i++)
+        ZDRQuaternionSlerp(from, to, &keys[i], double(i) / stepCount);
+    return keys;
+}
+
+static bool isTurn(const ZDRSimpleAnimation* animation)
+{
+    ZDRBaseType type = ZDRValueGetType(animation->startValue);
+    return type == kZDRBaseTypeVector4
+        && animation->interpolator
+        == ZDRKeyFrameInterpolatorForType(type, kZDRTypeSemanticQuaternion);
+}
+
 // Archives know keys only. Null where an end is the value of the moment.
 static HBRef<ZDRAnimation> createWithKeys(const ZDRSimpleAnimation* animation)
 {
     if (!animation->startValue || !animation->endValue
         || ZDRValueGetType(animation->startValue) == kZDRBaseTypePtr)
         return nullptr;
-    auto controller = ZDRKeyframeControllerCreateWithCapacity(
-        2, ZDRValueGetType(animation->startValue), false, false, false, false);
-    int64_t index = 0;
-    for (const ZDRValue* value : {animation->startValue.get(), animation->endValue.get()}) {
-        ZDRKeyframeControllerSetKeyframeAtIndex(controller, index, ZDRValueGetBytes(value),
-            kZDRKeyframeInterpolationLinear, nullptr, nullptr, nullptr, double(index), 0, 0, 0);
-        index++;
+    std::vector<const void*> keys{
+        ZDRValueGetBytes(animation->startValue), ZDRValueGetBytes(animation->endValue)};
+    std::vector<ZDRQuaternion> turn;
+    if (isTurn(animation)) {
+        turn = findKeysOfTurn(animation->startValue, animation->endValue);
+        keys.clear();
+        for (const ZDRQuaternion& key : turn)
+            keys.push_back(&key);
     }
+    auto last = int64_t(keys.size()) - 1;
+    auto controller = ZDRKeyframeControllerCreateWithCapacity(
+        last + 1, ZDRValueGetType(animation->startValue), false, false, false, false);
+    for (int64_t i = 0; i <= last; i++)
+        ZDRKeyframeControllerSetKeyframeAtIndex(controller, i, keys[size_t(i)],
+            kZDRKeyframeInterpolationLinear, nullptr, nullptr, nullptr, double(i) / double(last), 0,
+            0, 0);
     auto result = ZDRKeyframedAnimationCreate();
     ZDRKeyframedAnimationSetController(result, controller);
     ZDRAnimationCopyTiming(animation, result);
@@ -131,6 +168,14 @@ HBRef<ZDRAnimationGroup> AnimationArchiver::createGroup(
     return copy;
 }
 
+// On the clock of the scene, a value that is to be committed stays instead.
+static void keepCommittedValue(ZDRAnimation* animation)
+{
+    if (animation && ZDRAnimationGetCommitWhenDone(animation))
+        ZDRAnimationSetFillModeMask(
+            animation, ZDRAnimationGetFillModeMask(animation) | kZDRFillModeForwards);
+}
+
 // The reader plays a group under its name, and makes one up where there is none. So this leaves out
 // keys that were made up while the application ran: they hold an address, and no two files would be
 // the same.
@@ -143,12 +188,15 @@ void AnimationArchiver::add(const ZDRAnimationNode* node, HBString* key) const
         auto copy = createGroup(group, node);
         if (!ZDRAnimationGetName(copy))
             ZDRAnimationSetName(copy, key);
+        keepCommittedValue(copy);
         ZDRLibraryAddEntry(library, copy.get());
     } else if ((HBCast<ZDRKeyframedAnimation>(animation) || HBCast<ZDRSimpleAnimation>(animation))
         && node->channel) {
         auto wrapper = ZDRAnimationGroupCreate();
         ZDRAnimationSetName(wrapper, key);
-        wrapper->channels->append(createChannel(node->channel, animation, node));
+        auto copy = ZDRAnimationCreateCopy(animation);
+        keepCommittedValue(copy);
+        wrapper->channels->append(createChannel(node->channel, copy, node));
         ZDRLibraryAddEntry(library, wrapper.get());
     } else {
         ZDRLibraryAddEntry(library, animation);

@@ -100,36 +100,31 @@ private:
         node->flags |= done;
         return true;
     }
-    void commit();
     bool stop();
     bool removesItself() const;
 };
 
 } // namespace
 
-// Of a vector's x only that: another animation may be on its way with the whole vector, and shares
-// the model value.
-static void commitValueOf(const ZDRAnimationManager* manager, const ZDRAnimationStack* stack)
+// Makes the last value the model value. One that was taken away before its end has none. Of a
+// vector's x only that: another animation may be on its way with the whole vector, and shares the
+// model value.
+static void commit(const ZDRAnimationManager* manager, ZDRAnimationNode* node)
 {
-    if (stack->modelValue->isAway)
+    static constexpr uint32_t kEnds =
+        kZDRAnimationNodeCompletionPending | kZDRAnimationNodeReachedEnd;
+    static constexpr uint32_t kStates =
+        kEnds | kZDRAnimationNodeCompletionDone | kZDRAnimationNodeRemovalPending;
+    if (!node->stack || node->stack->modelValue->isAway || (node->flags & kStates) != kEnds
+        || !ZDRAnimationGetCommitWhenDone(node->animation))
         return;
-    const ZDRModelTarget* target = stack->target;
+    const ZDRModelTarget* target = node->stack->target;
     ZDRModelInfo place{
         target->target, target->targetAddress, target->baseType, target->typeSemantic};
     auto value = ZDRValueCreate(target->baseType, 1);
     ZDRGetValue(place.owner, place.address, ZDRValueGetBytes(value), ZDRValueGetLength(value));
     ZDRModelValueStorageUpdateModelValueWithValue(manager->modelValueStorage, &place, value);
-}
-
-// Makes the last value the model value. One that was taken away before its end has none.
-void EventCalls::commit()
-{
-    const ZDRAnimation* animation = node->animation;
-    static constexpr uint32_t kStates =
-        kZDRAnimationNodeReachedEnd | kZDRAnimationNodeRemovalPending;
-    if (node->stack && ZDRAnimationGetCommitWhenDone(animation)
-        && (node->flags & kStates) == kZDRAnimationNodeReachedEnd)
-        commitValueOf(manager, node->stack);
+    node->committedValue = std::move(value);
 }
 
 // Members of a group may play again: they go with it.
@@ -170,7 +165,6 @@ void EventCalls::call()
     if (take(kZDRAnimationNodeCompletionPending, kZDRAnimationNodeCompletionDone)) {
         if (node->completionCallback)
             node->completionCallback(node);
-        commit();
     }
     if (take(kZDRAnimationNodeDidStopPending, kZDRAnimationNodeDidStopDone) && !stop())
         return;
@@ -199,6 +193,9 @@ void ZDRAnimationManagerTriggerCallbacks(ZDRAnimationManager* manager)
         std::lock_guard eventLock(manager->eventMutex);
         nodes.swap(manager->pendingNodes);
     }
+    // All of them first: who hears of one may set the value that another one has a part in.
+    for (ZDRAnimationNode* node : nodes)
+        commit(manager, node);
     for (ZDRAnimationNode* node : nodes)
         EventCalls{manager, node, lock}.call();
 }

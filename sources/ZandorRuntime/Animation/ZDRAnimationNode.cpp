@@ -408,8 +408,8 @@ double ZDRAnimationNodeGetWeightAtTime(ZDRAnimationNode* node, double time)
     const ZDRAnimation* animation = node->animation;
     double weight = node->parent ? ZDRAnimationNodeGetWeightAtTime(node->parent, time) : 1;
     weight *= animation->weight;
-    double progress = updatePlace(node, time).progress;
-    if (progress <= 0)
+    double progress = std::max(updatePlace(node, time).progress, 0.0);
+    if (animation->duration == 0)
         return weight;
 
     bool isEndless = ZDRAnimationIsEndless(animation);

@@ -81,6 +81,7 @@ struct ZDRAnimationNode : HBObject {
     std::vector<HBRef<ZDRAnimationNode>> children;
     HBRef<HBString> key;
     HBRef<ZDRAnimationChannel> channel;
+    HBRef<ZDRValue> committedValue; // what it has left behind as the model value
     HBRef<HBObject> completionItem; // the transaction that waits for the node
     void (*completionCallback)(ZDRAnimationNode* node) = nullptr;
 

@@ -135,6 +135,91 @@ TEST_F(VORAnimations, AreKnownByTheirKeys)
     EXPECT_EQ(shownAt(0.5), 100);
 }
 
+// So slow that it doesn't matter when a copy begins.
+TEST_F(VORAnimations, StayAsTheyWereWhenTheyWereAdded)
+{
+    for (bool isInGroup : {false, true}) {
+        auto animation = move(0, 10, 10000);
+        animation->commitsOnCompletion = true;
+        auto group = HCAnimationGroupCreate();
+        group->animations = {animation};
+        group->duration = 10000;
+        add(isInGroup ? HBRef<HCAnimation>(group) : animation);
+        animation->keyPath = "zNear"_hb;
+        animation->toValue = HBNumberCreate(30);
+
+        auto copy = light->copy();
+        auto other = ZDRNodeCreate();
+        ZDRNodeSetLight(other, copy->lightRef().get());
+        ZDRNodeAddChildNode(node, other);
+        flush();
+        EXPECT_NEAR(shownAt(5000), 5, 0.1);
+        EXPECT_NEAR(copy->presentationLight()->zFar(), 5, 0.1);
+        shownAt(20000);
+        HBMainQueueRun();
+        EXPECT_EQ(light->zNear(), 1);
+        EXPECT_EQ(light->zFar(), isInGroup ? 100 : 10); // groups commit nothing
+        flush();
+        EXPECT_EQ(shownAt(30000), light->zFar());
+        light->setZFar(100);
+    }
+}
+
+TEST_F(VORAnimations, KeepTheirEventsWhateverBecomesOfCopies)
+{
+    std::string calls;
+    auto call = [&calls](char letter) {
+        return [&calls, letter](const auto&, const auto&, bool) { calls += letter; };
+    };
+    auto animation = move(0, 10);
+    auto event = VORAnimationEvent::animationEventWithKeyTime(0.5, call('a'));
+    animation->animationEvents = HBArrayCreate({event});
+    add(animation);
+    event->setEventBlock(call('b'));
+    auto known = light->animationForKey("key"_hb)->animationEvents;
+    HBCast<VORAnimationEvent>(known->at(0))->setEventBlock(call('c'));
+    light = light->copy();
+    ZDRNodeSetLight(node, light->lightRef().get());
+    flush();
+    shownAt(0.1);
+    shownAt(0.9);
+    EXPECT_EQ(calls, "a");
+}
+
+TEST_F(VORAnimations, LastAsLongOnCopies)
+{
+    VORTransaction::begin();
+    VORTransaction::setAnimationDuration(4);
+    light->addAnimation(move(0, 10, 0), "key"_hb);
+    VORTransaction::commit();
+    light = light->copy();
+    ZDRNodeSetLight(node, light->lightRef().get());
+    flush();
+    EXPECT_NEAR(shownAt(2), 5, 1e-6);
+    auto known = light->animationForKey("key"_hb);
+    ASSERT_TRUE(known);
+    EXPECT_EQ(known->duration, 0); // as it was given
+}
+
+// The one that is added last, also under a key that is there already.
+TEST_F(VORAnimations, CoverTheSameOthersOnCopies)
+{
+    auto paint = [&](HBString* keyPath, const HBRef<HBObject>& value, HBString* key) {
+        auto animation = HCBasicAnimationCreate(keyPath);
+        animation->fromValue = animation->toValue = value;
+        animation->duration = 4;
+        add(animation, key);
+    };
+    paint("zFar"_hb, HBNumberCreate(10), "first"_hb);
+    paint("color"_hb, HGColorCreate(0, 0, 0), "second"_hb);
+    paint("color.r"_hb, HBNumberCreate(1), "first"_hb);
+    light = light->copy();
+    ZDRNodeSetLight(node, light->lightRef().get());
+    flush();
+    shownAt(1);
+    EXPECT_TRUE(HBEqual(light->presentationLight()->color(), HGColorCreate(1, 0, 0)));
+}
+
 TEST_F(VORAnimations, PauseAtOnce)
 {
     add(move(0, 10));
@@ -189,6 +274,21 @@ TEST_F(VORAnimations, CommitTheirLastValueBeforeTheDelegateHears)
     EXPECT_EQ(listener->finished, 1);
     EXPECT_TRUE(listener->isOnMainThread);
     EXPECT_TRUE(light->animationKeys().isEmpty());
+}
+
+TEST_F(VORAnimations, CommitTheirLastValueWhenTheyStay)
+{
+    auto animation = move(0, 10);
+    animation->commitsOnCompletion = true;
+    animation->removedOnCompletion = false;
+    add(animation);
+    flush();
+    EXPECT_EQ(shownAt(2), 10);
+    HBMainQueueRun();
+    EXPECT_EQ(light->zFar(), 10);
+    flush();
+    EXPECT_EQ(shownAt(3), 10);
+    EXPECT_EQ(light->animationKeys().count(), 1);
 }
 
 TEST_F(VORAnimations, TellWhenTheyAreTakenAway)
@@ -339,6 +439,109 @@ TEST_F(VORAnimations, OfTextureSlotsAreCopiedWithTheOwner)
         EXPECT_NEAR(lamp->gobo()->presentationMaterialProperty()->intensity(), 0.5, 0.4);
         EXPECT_NEAR(lamp->presentationLight()->zFar(), 5, 4);
         light->removeAllAnimations();
+    }
+}
+
+// In the runtime a slot and its owner are one object.
+TEST_F(VORAnimations, OfTextureSlotsAndOwnersAreKeptApart)
+{
+    auto material = VORMaterial::material();
+    auto box = VORNode::nodeWithGeometry(VORBox::boxWithWidth(1, 1, 1, 0));
+    box->geometry()->setFirstMaterial(material);
+    VORNode::nodeWithNodeRef(node)->addChildNode(box);
+    auto start = [](const HBRef<VORAnimatable>& object, HBString* path, HBString* key) {
+        auto animation = HCBasicAnimationCreate(path);
+        animation->fromValue = animation->toValue = HBNumberCreate(0.25);
+        animation->duration = 10000;
+        animation->fadeInDuration = 10000;
+        animation->commitsOnCompletion = true;
+        object->addAnimation(animation, key);
+    };
+    start(material, "shininess"_hb, "of the owner"_hb);
+    flush();
+    start(material->specular(), "intensity"_hb, "of the slot"_hb);
+    flush();
+    HBRef<VORMaterial> materials[] = {material, material->copy(), material->copy()->copy()};
+    for (const auto& copy : {materials[1], materials[2]}) {
+        auto other = VORNode::nodeWithGeometry(VORBox::boxWithWidth(1, 1, 1, 0));
+        other->geometry()->setFirstMaterial(copy);
+        VORNode::nodeWithNodeRef(node)->addChildNode(other);
+    }
+    flush();
+    double rest = material->shininess(), begin = HBClockNow();
+    frame(begin);
+    for (const auto& each : materials) { // nothing has any influence yet
+        auto shown = HBCast<VORMaterial>(each->presentationInstance());
+        EXPECT_NEAR(shown->shininess(), rest, 0.1);
+    }
+    frame(begin + 20000);
+    HBMainQueueRun();
+    for (const auto& each : materials) {
+        EXPECT_EQ(each->shininess(), 0.25);
+        EXPECT_EQ(each->specular()->intensity(), 0.25);
+        EXPECT_TRUE(each->animationKeys().isEmpty());
+        EXPECT_TRUE(each->specular()->animationKeys().isEmpty());
+    }
+}
+
+TEST_F(VORAnimations, OfTextureSlotsAndOwnersMayHaveOneKey)
+{
+    auto hold = [](HBString* path, double value) {
+        auto animation = HCBasicAnimationCreate(path);
+        animation->fromValue = animation->toValue = HBNumberCreate(value);
+        animation->duration = 10;
+        animation->usesSceneTimeBase = true;
+        return animation;
+    };
+    auto world = VORScene::scene();
+    auto addBox = [&](const HBRef<VORMaterial>& material) {
+        auto box = VORNode::nodeWithGeometry(VORBox::boxWithWidth(1, 1, 1, 0));
+        box->geometry()->setFirstMaterial(material);
+        world->rootNode()->addChildNode(box);
+        return material;
+    };
+    auto material = addBox(VORMaterial::material());
+    double rest = material->shininess();
+    material->addAnimation(hold("shininess"_hb, 0.25), "key"_hb);
+    material->diffuse()->addAnimation(hold("intensity"_hb, 0.5), "key"_hb);
+    // Older files have it so when it was added to the slot.
+    material->addAnimation(hold("specular.intensity"_hb, 0.5), "older"_hb);
+    auto copy = addBox(material->copy());
+
+    TemporaryFolder folder;
+    auto url = HBURLCreateWithFileSystemPath(folder / "boxes.zdr");
+    ASSERT_TRUE(world->writeToURL(
+        url, HBDictionaryCreate({{VORSceneSourceFormat, VORSceneSourceFormatZDR}})));
+    auto opened = VORScene::sceneWithURL(url);
+    ASSERT_TRUE(opened);
+    auto read = opened->rootNode()->childNodes().at(0)->geometry()->firstMaterial();
+    EXPECT_EQ(read->specular()->animationKeys().count(), 1); // the slot copies it, too
+    auto copyOfRead = addBox(read->copy());
+    for (const auto& each : {material, copy, read, copyOfRead}) {
+        auto expect = [&](double shininess, double diffuse, double specular = 0.5) {
+            VORTransaction::flush();
+            auto core = each->sceneRef();
+            ZDREntityLockScene lock(core);
+            ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(core));
+            ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(core), start, 5);
+            auto shown = HBCast<VORMaterial>(each->presentationInstance());
+            EXPECT_NEAR(shown->shininess(), shininess, 1e-6);
+            EXPECT_EQ(each->diffuse()->presentationMaterialProperty()->intensity(), diffuse);
+            EXPECT_EQ(each->specular()->presentationMaterialProperty()->intensity(), specular);
+        };
+        expect(0.25, 0.5);
+        each->diffuse()->removeAnimationForKey("key"_hb);
+        expect(0.25, 1);
+        each->diffuse()->addAnimation(hold("intensity"_hb, 0.75), "key"_hb);
+        each->removeAnimationForKey("key"_hb);
+        expect(rest, 0.75);
+        each->diffuse()->removeAllAnimations();
+        expect(rest, 1);
+        if (each == read || each == copyOfRead) {
+            EXPECT_EQ(each->specular()->animationKeys().count(), 1);
+            each->specular()->removeAnimationForKey("older"_hb);
+            expect(rest, 1, 1);
+        }
     }
 }
 

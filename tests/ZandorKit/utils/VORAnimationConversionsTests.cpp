@@ -18,13 +18,14 @@ struct VORAnimationsOfDocuments : testing::Test {
     {
         load(VORSceneSource::sceneSourceWithData(HBDataCreate(text.data(), int64_t(text.size()))));
     }
-    void saveAndLoad()
+    void saveAndLoad(HBString* format = VORSceneSourceFormatZDR)
     {
         TemporaryFolder folder;
-        auto url = urlOf(folder / "saved.zdr");
+        auto url = urlOf(folder / (HBEqual(format, VORSceneSourceFormatZDR) ? "a.zdr" : "a.dae"));
         ASSERT_TRUE(scene->writeToURL(url,
-            HBDictionaryCreate({{VORSceneSourceFormat, VORSceneSourceFormatZDR},
-                {VORSceneSourceInputSource, source}})));
+            HBDictionaryCreate(
+                {{VORSceneSourceFormat, format}, {VORSceneSourceInputSource, source}}),
+            nullptr));
         load(VORSceneSource::sceneSourceWithURL(url));
     }
     HBRef<VORNode> node(HBString* name) { return scene->rootNode()->childNodeWithName(name, true); }
@@ -104,6 +105,81 @@ TEST_F(VORAnimationsOfDocuments, LastAsLongAsTheirClip)
     play(animation("up"_hb), {node("other"_hb)});
     showAt(2);
     EXPECT_NEAR(placeOf(node("other"_hb)).y, 20, 1e-3);
+}
+
+// Archives hold a single animation in a group without a duration.
+TEST_F(VORAnimationsOfDocuments, PlayToTheirEndWhereverTheyAreAddedAgain)
+{
+    scene = VORScene::scene();
+    auto door = VORNode::node();
+    door->setName("door"_hb);
+    scene->rootNode()->addChildNode(door);
+    auto slide = HCBasicAnimationCreate("position.x"_hb);
+    slide->fromValue = HBNumberCreate(0);
+    slide->toValue = HBNumberCreate(10);
+    slide->duration = 4;
+    slide->repeatCount = 2;
+    slide->beginTime = 2;
+    slide->fillMode = kHCFillModeForwards;
+    scene->addSceneAnimation(slide, "slide"_hb, door);
+    saveAndLoad();
+
+    auto other = VORNode::node();
+    scene->rootNode()->addChildNode(other);
+    play(node("door"_hb)->animationForKey("slide"_hb), {other});
+    for (auto [time, x] : {std::pair(1., 0.), {4., 5.}, {9., 7.5}, {20., 10.}}) {
+        showAt(time);
+        EXPECT_NEAR(placeOf(other).x, x, 1e-3) << time;
+    }
+}
+
+// Half-way round they go the shorter way. What they would commit on the system's clock stays.
+TEST_F(VORAnimationsOfDocuments, TurnAndEndAsBeforeTheyWereSaved)
+{
+    auto turnBy = [](double degrees) {
+        double half = degrees * M_PI / 360;
+        return HBBoxCreate(VORVector4{0, 0, std::sin(half), std::cos(half)});
+    };
+    for (HBString* format : {VORSceneSourceFormatZDR, VORSceneSourceFormatCOLLADA}) {
+        for (double degrees : {5., 170., 200., 355.}) {
+            source = nullptr;
+            scene = VORScene::scene();
+            auto hand = VORNode::node();
+            hand->setName("hand"_hb);
+            scene->rootNode()->addChildNode(hand);
+            auto turn = HCBasicAnimationCreate("quaternion"_hb);
+            turn->fromValue = turnBy(0);
+            turn->toValue = turnBy(degrees);
+            turn->duration = 4;
+            turn->commitsOnCompletion = true;
+            scene->addSceneAnimation(turn, "turn"_hb, hand);
+            VORTransaction::flush();
+            saveAndLoad(format);
+            double way = degrees > 180 ? degrees - 360 : degrees;
+            for (double time : {0., 0.3, 1., 2.5, 4., 7.}) {
+                showAt(time);
+                double angle = way * std::min(time / 4, 1.) * M_PI / 180;
+                HCTransform3D shown = node("hand"_hb)->presentationNode()->transform();
+                EXPECT_NEAR(shown.m[0], std::cos(angle), 1.5e-3) << degrees << " " << time;
+                EXPECT_NEAR(shown.m[1], std::sin(angle), 1.5e-3) << degrees << " " << time;
+            }
+        }
+    }
+}
+
+TEST_F(VORAnimationsOfDocuments, CanBeSavedWithATurnThatIsNone)
+{
+    for (HBString* format : {VORSceneSourceFormatZDR, VORSceneSourceFormatCOLLADA}) {
+        source = nullptr;
+        scene = VORScene::scene();
+        auto turn = HCBasicAnimationCreate("quaternion"_hb);
+        turn->fromValue = HBBoxCreate(VORVector4{0, 0, 0, 1});
+        turn->toValue = HBBoxCreate(VORVector4{0, 0, 0, NAN});
+        scene->addSceneAnimation(turn, "turn"_hb, scene->rootNode());
+        VORTransaction::flush();
+        saveAndLoad(format);
+        EXPECT_TRUE(scene);
+    }
 }
 
 // Of the joints that a walk moves, characters may lack some.

@@ -142,6 +142,7 @@ TEST(ZDRAnimationNode, FadesInAndOut)
     ZDRAnimationSetFadeInDuration(animation, 0.5);
     ZDRAnimationSetFadeOutDuration(animation, 0.25);
     auto node = makeNode(animation);
+    EXPECT_EQ(ZDRAnimationNodeGetWeightAtTime(node, 0), 0);
     EXPECT_EQ(ZDRAnimationNodeGetWeightAtTime(node, 0.25), 0.25);
     EXPECT_EQ(ZDRAnimationNodeGetWeightAtTime(node, 0.5), 0.5);
     EXPECT_EQ(ZDRAnimationNodeGetWeightAtTime(node, 0.875), 0.25);
