@@ -131,6 +131,39 @@ static void makeNodesBesideOSG(benchmark::State& state)
 }
 BENCHMARK(makeNodesBesideOSG)->Iterations(10)->Unit(benchmark::kMillisecond);
 
+// To and fro between two parents in a scene, last ones first.
+static void moveNodesBesideOSG(benchmark::State& state)
+{
+    auto scene = VORScene::scene();
+    auto from = makeNodes(VORBox::boxWithWidth(1, 1, 1, 0)), to = VORNode::node();
+    scene->rootNode()->addChildNode(from);
+    scene->rootNode()->addChildNode(to);
+    VORTransaction::flush();
+    osg::ref_ptr<osg::Node> theirBox = new osg::ShapeDrawable(new osg::Box);
+    osg::ref_ptr<osg::Group> theirs = makeTheirNodes(theirBox), theirTo = new osg::Group;
+    Fastest ours, other;
+    for (auto _ : state) {
+        double start = processorTime();
+        for (auto i = int64_t(kNodeCount); i-- > 0;)
+            to->addChildNode(from->objectInChildNodesAtIndex(i));
+        VORTransaction::flush();
+        ours.add(processorTime() - start);
+        std::swap(from, to);
+
+        start = processorTime();
+        for (unsigned i = kNodeCount; i-- > 0;) {
+            osg::ref_ptr<osg::Node> node = theirs->getChild(i);
+            theirs->removeChildren(i, 1);
+            theirTo->addChild(node);
+        }
+        other.add(processorTime() - start);
+        std::swap(theirs, theirTo);
+    }
+    state.counters["ms"] = ours.time * 1000;
+    state.counters["times OSG"] = ours.time / other.time;
+}
+BENCHMARK(moveNodesBesideOSG)->Iterations(10)->Unit(benchmark::kMillisecond);
+
 // A tree of the runtime
 
 static void walk(const HBRef<VORNode>& node)

@@ -99,9 +99,10 @@ struct VORNode : VOREntity {
     HCTransform3D convertTransformFromNode(
         const HCTransform3D& transform, const HBRef<VORNode>& node) const;
 
-    // The tree. A node has one parent and leaves it for another one. Adding a node below itself, or
-    // at an index that is not there, throws an HBException and changes nothing. A tree of more than
-    // some 10,000 levels overflows the stack.
+    // The tree. A node has one parent and leaves it for another one. Within a scene its animations
+    // go on; they begin anew when it comes from outside, where a new group is until it is added.
+    // Adding a node below itself, or at an index that is not there, throws an HBException and
+    // changes nothing. A tree of more than some 10,000 levels overflows the stack.
     HBRef<VORNode> parentNode() const;
     HBArrayOf<VORNode> childNodes() const;
     int64_t countOfChildNodes() const;
@@ -109,6 +110,7 @@ struct VORNode : VOREntity {
     int64_t indexOfChildNode(const HBRef<VORNode>& child) const; // kHBNotFound
     bool canAddChildNode(const HBRef<VORNode>& child) const;
     void addChildNode(const HBRef<VORNode>& child);
+    // One that is a child already keeps its place, unless it is taken out first.
     void insertChildNode(const HBRef<VORNode>& child, int64_t index);
     void replaceChildNode(const HBRef<VORNode>& child, const HBRef<VORNode>& replacement);
     void replaceObjectInChildNodesAtIndex(int64_t index, const HBRef<VORNode>& replacement);
@@ -202,7 +204,10 @@ private:
     void leavePlace();
     void becomeRootOf(VORScene* scene);
     void insert(const HBRef<VORNode>& child, int64_t index);
-    bool hang(const HBRef<VORNode>& child, int64_t index);
+    void takeOver(const HBRef<VORNode>& child, int64_t index, const HBRef<VORNode>& replaced);
+    HBRef<VORNode> parentToLeave();
+    bool takeFrom(const HBRef<VORNode>& parent, const HBRef<VORNode>& child, int64_t index,
+        const HBRef<VORNode>& replaced);
     bool takeOut(VORNode* child);
     HBRef<VORNode> copyTree() const;
     void copyAnimationsOfTreeTo(VORNode* copy) const;

@@ -136,6 +136,7 @@ static constexpr Command kCommands[] = {
     {kVORNodeFlatten, flatten},
     {kVORNodeSetFilters, attach<ZDRNodeSetFilters>},
     {kVORNodeSetBoundingBox, setBoundingBox},
+    {kVORNodeLostChild, [](ZDRNode*, HBObject*) {}},
 };
 
 static void setFilterValue(ZDRNode* node, HBObject* arguments, HBString* keyPath)

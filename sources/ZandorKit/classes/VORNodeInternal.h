@@ -35,6 +35,7 @@ enum VORNodeCommand : uint32_t {
     kVORNodeSetFilters = 20,
     kVORNodeSetBoundingBox = 21,
     kVORNodeSetFilterValue = 22, // for the key path "filters.name.key"
+    kVORNodeLostChild = 23,      // to another parent; its scene hears of it, which may be another
 };
 
 // What "filters.name.key" leads to. Without a type it leads nowhere.

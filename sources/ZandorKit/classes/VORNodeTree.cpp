@@ -207,34 +207,95 @@ void VORNode::insert(const HBRef<VORNode>& given, int64_t index)
         throw HBException(
             "Vorlane - circular scene graph"_hb, "attempt to add a parent node as a child node"_hb);
     }
-    if (child->parentNode() == this)
-        return;
+    if (child->parentNode() != this)
+        takeOver(child, index, nullptr);
+}
+
+// A child comes to its new place in one step, and with one command: in its scene it moves on.
+void VORNode::takeOver(const HBRef<VORNode>& child, int64_t index, const HBRef<VORNode>& replaced)
+{
     loadChildren();
+    HBRef<VORNode> parent;
     do // another thread may put it elsewhere
-        child->leavePlace();
-    while (!hang(child, index));
+        parent = child->parentToLeave();
+    while (!takeFrom(parent, child, index, replaced));
+    if (parent && parent != this)
+        parent->didChangeValueForKey("childNodes"_hb);
     didChangeValueForKey("childNodes"_hb);
 }
 
-// False when the child has a parent.
-bool VORNode::hang(const HBRef<VORNode>& child, int64_t index)
+// With its children loaded. Null for a root, whose scene goes on with an empty one.
+HBRef<VORNode> VORNode::parentToLeave()
 {
-    std::unique_lock lock(treeMutex);
-    auto& link = child->state<VORNodeReserved>().parent;
-    if (link)
+    auto parent = parentNode();
+    if (parent)
+        parent->loadChildren();
+    else
+        leavePlace();
+    return parent;
+}
+
+// Under the mutex. False when it is not among the children any more.
+static bool erase(VORNodeReserved& own, const HBRef<VORNode>& child)
+{
+    auto& children = changeableChildren(own);
+    // Many are taken out last first.
+    auto place = !children.empty() && children.back() == child ? children.end() - 1
+                                                               : std::ranges::find(children, child);
+    if (place == children.end())
         return false;
-    link = nodeRef();
-    auto& children = changeableChildren(state<VORNodeReserved>());
+    children.erase(place);
+    return true;
+}
+
+namespace {
+
+struct Change {
+    VORNodeCommand command;
+    HBRef<HBObject> arguments;
+};
+
+} // namespace
+
+static Change insertAt(
+    int64_t index, const HBRef<VORNode>& child, std::vector<HBRef<VORNode>>& children)
+{
     // Another thread may have removed some of those before it.
     size_t place = std::min(size_t(index), children.size());
     bool isLast = place == children.size();
     HBRef<VORNode> previous = place && !isLast ? children[place - 1] : nullptr;
     children.insert(children.begin() + int64_t(place), child);
-    unlockIfImmediate(lock);
     if (isLast)
-        post<VORNode>(kVORNodeAppendChild, child);
-    else
-        post<VORNode>(kVORNodeInsertChild, HBArrayCreate({child, previous}).get());
+        return {kVORNodeAppendChild, child};
+    return {kVORNodeInsertChild, HBArrayCreate({child, previous})};
+}
+
+// False when the child has another parent than this one, or than none.
+bool VORNode::takeFrom(const HBRef<VORNode>& parent, const HBRef<VORNode>& child, int64_t index,
+    const HBRef<VORNode>& replaced)
+{
+    std::unique_lock lock(treeMutex);
+    auto& link = child->state<VORNodeReserved>().parent;
+    if (link != (parent ? parent->nodeRef() : nullptr))
+        return false;
+    auto& children = changeableChildren(state<VORNodeReserved>());
+    if (replaced && std::ranges::find(children, replaced) == children.end())
+        return true; // another thread has taken it out
+    if (parent)
+        erase(parent->state<VORNodeReserved>(), child);
+    link = nodeRef();
+    Change change;
+    if (replaced) {
+        *std::ranges::find(children, replaced) = child;
+        replaced->state<VORNodeReserved>().parent = nullptr;
+        change = {kVORNodeReplaceChild, HBArrayCreate({replaced, child})};
+    } else {
+        change = insertAt(index, child, children);
+    }
+    unlockIfImmediate(lock);
+    post<VORNode>(change.command, change.arguments);
+    if (parent)
+        parent->post<VORNode>(kVORNodeLostChild, nullptr);
     return true;
 }
 
@@ -245,14 +306,8 @@ bool VORNode::takeOut(VORNode* child)
     HBRef<VORNode> kept = child;
     {
         std::unique_lock lock(treeMutex);
-        auto& children = changeableChildren(state<VORNodeReserved>());
-        // Many are taken out last first.
-        auto place = !children.empty() && children.back() == kept
-            ? children.end() - 1
-            : std::ranges::find(children, kept);
-        if (place == children.end())
+        if (!erase(state<VORNodeReserved>(), kept))
             return false;
-        children.erase(place);
         child->state<VORNodeReserved>().parent = nullptr;
         unlockIfImmediate(lock);
         post<VORNode>(kVORNodeRemoveChild, child);
@@ -280,21 +335,7 @@ void VORNode::replaceObjectInChildNodesAtIndex(int64_t index, const HBRef<VORNod
     auto child = objectInChildNodesAtIndex(index);
     if (!child || child == replacement || !canAddChildNode(replacement))
         return;
-    replacement->leavePlace();
-    {
-        std::unique_lock lock(treeMutex);
-        auto& children = changeableChildren(state<VORNodeReserved>());
-        auto place = std::ranges::find(children, child);
-        auto& link = replacement->state<VORNodeReserved>().parent;
-        if (place == children.end() || link)
-            return; // other threads have moved them meanwhile
-        *place = replacement;
-        link = nodeRef();
-        child->state<VORNodeReserved>().parent = nullptr;
-        unlockIfImmediate(lock);
-        post<VORNode>(kVORNodeReplaceChild, HBArrayCreate({child, replacement}).get());
-    }
-    didChangeValueForKey("childNodes"_hb);
+    takeOver(replacement, index, child);
 }
 
 void VORNode::replaceChildNode(const HBRef<VORNode>& child, const HBRef<VORNode>& replacement)

@@ -1,5 +1,6 @@
 #include "ZandorRuntime/Animation/ZDRAnimation.h"
 
+#include "Host/Base/HBLock.h"
 #include "ZandorRuntime/Animation/ZDRAnimationEvents.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
@@ -300,13 +301,19 @@ void ZDRAnimationSetDelegate(ZDRAnimation* animation, void* delegate)
     animation->delegate = delegate;
 }
 
+// An object that has gone to another scene takes its animations along, while callbacks of the first
+// one still ask whose they are: the two have no lock in common.
+static constinit HBMutex ownerMutex{"owners of animations"};
+
 HBRef<ZDREntity> ZDRAnimationGetOwner(const ZDRAnimation* animation)
 {
+    std::lock_guard lock(ownerMutex);
     return animation->owner.get();
 }
 
 void ZDRAnimationSetOwner(ZDRAnimation* animation, ZDREntity* owner)
 {
+    std::lock_guard lock(ownerMutex);
     animation->owner = owner;
 }
 

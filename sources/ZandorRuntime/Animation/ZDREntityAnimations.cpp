@@ -1,6 +1,7 @@
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Animation/ZDRTransactionAnimations.h"
 #include "ZandorRuntime/Core/ZDREntity.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
@@ -77,6 +78,16 @@ void ZDREntityRemoveAllAnimations(ZDREntity* entity)
     ZDREntitySetAttribute(entity, kZDRAnimationsKey, nullptr);
 }
 
+// A transaction that brings an object into a scene doesn't wait for a movement without an end.
+static void letTransactionEnd(ZDREntity* entity, ZDRScene* scene, HBString* key)
+{
+    const ZDRAnimationManager* manager = ZDRSceneGetAnimationManager(scene);
+    auto playing = manager ? ZDRAnimationManagerGetAnimationsForObject(manager, entity) : nullptr;
+    auto node = playing ? playing->find(key) : nullptr;
+    if (node && ZDRAnimationIsEndless((*node)->animation))
+        ZDRTransactionAnimationDidComplete(*node);
+}
+
 void ZDREntityAddAnimationsIntoScene(ZDREntity* entity, ZDRScene* scene)
 {
     if (!ZDREntityGetAnimations(entity))
@@ -85,6 +96,7 @@ void ZDREntityAddAnimationsIntoScene(ZDREntity* entity, ZDRScene* scene)
     for (auto [key, value] : *animations) {
         auto channel = static_cast<ZDRAnimationChannel*>(value);
         startChannel(entity, scene, channel, static_cast<HBString*>(key));
+        letTransactionEnd(entity, scene, static_cast<HBString*>(key));
         ZDRAnimationChannelMakeRelative(channel);
     }
 }

@@ -311,25 +311,23 @@ static ZDRNode* childBehind(ZDRNode* parent, const HBRef<ZDRNode>& link)
     return link ? link : parent->firstChild;
 }
 
-// Takes the node out of the place that it had. Null, with nothing changed, when it is above its new
-// parent: both would be lost to everybody.
-static HBRef<ZDRNode> takeForParent(ZDRNode* parent, ZDRNode* child)
+// Out of the parent's list. The result is the reference that the list had.
+static HBRef<ZDRNode> unlink(ZDRNode* node)
 {
-    if (child == parent || (child->firstChild && ZDRNodeHasChildNode(child, parent))) {
-        ZDRLogErr("%@ can't be put below itself", child);
-        return nullptr;
-    }
-    HBRef<ZDRNode> kept = child;
-    ZDRNodeRemoveFromParentNode(child);
+    ZDRNode *parent = node->parent, *previous = node->previousSibling;
+    HBRef<ZDRNode>& link = linkAfter(parent, parent->firstChild == node ? nullptr : previous);
+    HBRef<ZDRNode> kept = std::move(link);
+    link = std::move(node->nextSibling);
+    if (ZDRNode* next = childBehind(parent, link))
+        next->previousSibling = previous;
+    forgetParent(node);
+    ZDRNodeMarkBoxesDirty(parent, false);
     return kept;
 }
 
-static void insert(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
+static void link(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
 {
-    if (!taken)
-        return;
     assert(!previous || previous->parent == parent);
-    assert(ZDRSceneIsOpenHere(ZDRGetSceneID(parent)));
     ZDRNode* child = taken;
     HBRef<ZDRNode>& link = linkAfter(parent, previous);
     child->nextSibling = std::move(link);
@@ -342,7 +340,33 @@ static void insert(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
     ZDRNodeTransformDidChange(child);
     if (!(child->flags & kZDRNodeWorldOpacityDirty))
         ZDRNodeMarkWorldOpacityDirty(child);
+}
+
+// To another place in its scene, which it never leaves: what moves and constrains it goes on.
+template <class FindPrevious>
+static void moveWithinScene(ZDRNode* parent, ZDRNode* child, FindPrevious&& findPrevious)
+{
+    ZDRNodeLook before = ZDRNodeGetLook(child->parent);
+    HBRef<ZDRNode> taken = unlink(child);
+    link(parent, std::move(taken), findPrevious());
+    ZDRNodeLookDidChange(child, before);
+}
+
+// The child after which it comes is looked for when it has left its old place. Nothing changes when
+// it is above its new parent: both would be lost to everybody.
+template <class FindPrevious>
+static void insert(ZDRNode* parent, ZDRNode* child, FindPrevious&& findPrevious)
+{
+    if (child == parent || (child->firstChild && ZDRNodeHasChildNode(child, parent)))
+        return ZDRLogErr("%@ can't be put below itself", child);
     uint64_t sceneID = ZDRGetSceneID(parent);
+    assert(ZDRSceneIsOpenHere(sceneID));
+    if (child->parent && sceneID && ZDRGetSceneID(child) == sceneID)
+        return moveWithinScene(parent, child, findPrevious);
+
+    HBRef<ZDRNode> taken = child;
+    ZDRNodeRemoveFromParentNode(child);
+    link(parent, std::move(taken), findPrevious());
     if (!sceneID && !ZDRGetSceneID(child))
         return;
     ZDRNodeMoveToScene(child, sceneID);
@@ -351,38 +375,29 @@ static void insert(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
 
 void ZDRNodeAddChildNode(ZDRNode* parent, ZDRNode* child)
 {
-    auto taken = takeForParent(parent, child);
-    insert(parent, std::move(taken), lastChildOf(parent));
+    insert(parent, child, [parent] { return lastChildOf(parent); });
 }
 
 void ZDRNodeInsertChildNodeAtIndex(ZDRNode* parent, ZDRNode* child, uint32_t index)
 {
-    auto taken = takeForParent(parent, child);
-    ZDRNode* previous = index ? ZDRNodeGetChildNodeAtIndex(parent, index - 1) : nullptr;
-    insert(parent, std::move(taken), index && !previous ? lastChildOf(parent) : previous);
+    insert(parent, child, [=] {
+        ZDRNode* previous = index ? ZDRNodeGetChildNodeAtIndex(parent, index - 1) : nullptr;
+        return index && !previous ? lastChildOf(parent) : previous;
+    });
 }
 
 void ZDRNodeInsertChildNodeAfterChild(ZDRNode* parent, ZDRNode* child, ZDRNode* previous)
 {
     if (child != previous)
-        insert(parent, takeForParent(parent, child), previous);
+        insert(parent, child, [previous] { return previous; });
 }
 
 void ZDRNodeRemoveFromParentNode(ZDRNode* node)
 {
-    ZDRNode* parent = node->parent;
-    if (!parent)
+    if (!node->parent)
         return;
     assert(ZDRSceneIsOpenHere(ZDRGetSceneID(node)));
-    ZDRNode* previous = node->previousSibling;
-    HBRef<ZDRNode>& link = linkAfter(parent, parent->firstChild == node ? nullptr : previous);
-    HBRef<ZDRNode> kept = std::move(link);
-    link = std::move(node->nextSibling);
-    if (ZDRNode* next = childBehind(parent, link))
-        next->previousSibling = previous;
-
-    forgetParent(node);
-    ZDRNodeMarkBoxesDirty(parent, false);
+    HBRef<ZDRNode> kept = unlink(node);
     ZDRSetSceneID(node, 0);
 }
 

@@ -19,6 +19,14 @@ void ZDRNodeMarkBoxesDirty(ZDRNode* node, bool includeLocal);
 enum class ZDRNodeAppearance { Hidden, Shown, ShownAgain };
 void ZDRNodeUpdateVisibility(ZDRNode* node, ZDRNodeAppearance appearance);
 
+// What a parent and those above it make of all that is below them. When a node comes to another
+// parent in its scene, `before` is what held below the first one.
+struct ZDRNodeLook {
+    bool isHidden, isOpaque;
+};
+ZDRNodeLook ZDRNodeGetLook(ZDRNode* parent);
+void ZDRNodeLookDidChange(ZDRNode* node, const ZDRNodeLook& before);
+
 // Whether the effect passes depend on the node.
 bool ZDRNodeNeedsPasses(const ZDRNode* node);
 

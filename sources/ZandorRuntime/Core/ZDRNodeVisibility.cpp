@@ -36,6 +36,18 @@ void ZDRNodeMarkWorldOpacityDirty(ZDRNode* node, ZDRScene* scene)
     });
 }
 
+// What was drawn as opaque is drawn as transparent now, or the other way round. Below a transparent
+// node nothing changes.
+static void announceOpacity(ZDRNode* node, ZDRScene* scene)
+{
+    ZDRNodeApplyHierarchy(node, [&](ZDRNode* other) {
+        if (other != node && other->opacity < 1)
+            return kZDRNodeWalkSkipChildren;
+        ZDRScenePostPipelineEvent(scene, kZDRPipelineEventOpacity, other);
+        return kZDRNodeWalkOn;
+    });
+}
+
 void ZDRNodeSetAlpha(ZDRNode* node, float opacity)
 {
     float old = node->opacity;
@@ -46,19 +58,10 @@ void ZDRNodeSetAlpha(ZDRNode* node, float opacity)
         ZDRNodeMarkWorldOpacityDirty(node);
         return;
     }
-
-    // What was drawn as opaque is drawn as transparent now, or the other way round. Below a
-    // transparent node nothing changes.
     auto scene = ZDRGetScene(node);
     ZDRNodeMarkWorldOpacityDirty(node, scene);
-    if (!scene)
-        return;
-    ZDRNodeApplyHierarchy(node, [&](ZDRNode* other) {
-        if (other != node && other->opacity < 1)
-            return kZDRNodeWalkSkipChildren;
-        ZDRScenePostPipelineEvent(scene, kZDRPipelineEventOpacity, other);
-        return kZDRNodeWalkOn;
-    });
+    if (scene)
+        announceOpacity(node, scene);
 }
 
 // Visibility
@@ -118,6 +121,23 @@ void ZDRNodeSetHidden(ZDRNode* node, bool hidden)
     if (!hidden)
         ZDRNodeUpdateVisibility(node, ZDRNodeAppearance::ShownAgain);
     ZDRNodeMarkBoxesDirty(node, false);
+}
+
+ZDRNodeLook ZDRNodeGetLook(ZDRNode* parent)
+{
+    return {ZDRNodeIsHiddenOrIsHiddenByAncestor(parent), ZDRNodeGetWorldAlpha(parent) >= 1};
+}
+
+void ZDRNodeLookDidChange(ZDRNode* node, const ZDRNodeLook& before)
+{
+    ZDRNodeLook now = ZDRNodeGetLook(node->parent);
+    if (!now.isHidden)
+        ZDRNodeUpdateVisibility(
+            node, before.isHidden ? ZDRNodeAppearance::ShownAgain : ZDRNodeAppearance::Shown);
+    else if (!before.isHidden)
+        ZDRNodeUpdateVisibility(node, ZDRNodeAppearance::Hidden);
+    if (now.isOpaque != before.isOpaque)
+        announceOpacity(node, ZDRGetScene(node).get());
 }
 
 int64_t ZDRNodeGetRenderingPriority(const ZDRNode* node)

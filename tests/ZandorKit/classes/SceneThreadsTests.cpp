@@ -301,3 +301,29 @@ TEST(SceneThreads, ShareWhatTheyShowWithEachOther)
         other.join();
     }
 }
+
+// Each scene has a thread that plays it, and tells when something has ended.
+TEST(SceneThreads, HandOverWhatMovesWhileTheyPlay)
+{
+    SharedTree trees[2];
+    std::atomic<bool> isOver = false;
+    auto play = [&isOver](SharedTree& tree) {
+        while (!isOver)
+            tree.frame(HBClockNow());
+    };
+    std::thread first(play, std::ref(trees[0])), second(play, std::ref(trees[1]));
+    auto traveller = VORNode::node();
+    for (int i = 0; i < 2000; i++) {
+        auto animation = HCBasicAnimationCreate("position.x"_hb);
+        animation->toValue = HBNumberCreate(1);
+        animation->duration = 0.0001;
+        traveller->addAnimation(animation, "slide"_hb);
+        trees[i % 2].scene->rootNode()->addChildNode(traveller);
+        VORTransaction::flush();
+        HBMainQueueRun();
+    }
+    isOver = true;
+    first.join();
+    second.join();
+    EXPECT_EQ(trees[1].scene->rootNode()->presentationNode()->childNodes().count(), 13);
+}

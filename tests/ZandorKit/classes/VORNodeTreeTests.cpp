@@ -1,8 +1,10 @@
 #include "NodeTrees.h"
 
 #include "Host/Base/HBException.h"
+#include "Host/Base/HBQueue.h"
 #include "LogLines.h"
 
+#include <cmath>
 #include <functional>
 #include <random>
 #include <thread>
@@ -248,5 +250,119 @@ TEST(VORNodeTree, TakesWhatWasSetAlongToAnotherParent)
         VORTransaction::flush();
         tree.frame(2);
         EXPECT_EQ(node->presentationNode()->position(), node->position()) << time;
+    }
+}
+
+static HBRef<HCBasicAnimation> makeTurn(float count)
+{
+    auto turn = HCBasicAnimationCreate("rotation.w"_hb);
+    turn->fromValue = HBNumberCreate(0.0);
+    turn->toValue = HBNumberCreate(8.0);
+    turn->duration = 8;
+    turn->repeatCount = count;
+    return turn;
+}
+
+TEST(VORNodeTree, MovesOnWhenNodesGetOtherPlacesInTheirScene)
+{
+    auto wheel = VORNode::node(), slider = VORNode::node(), guest = VORNode::node();
+    auto from = makeNode("from"_hb, {wheel, slider}), to = makeNode("to"_hb, {guest});
+    ShownTree tree(makeNode("root"_hb, {from, to}));
+    wheel->addAnimation(makeTurn(HUGE_VALF), "turn"_hb);
+    {
+        AnimatedTransaction transaction;
+        slider->setPosition({10, 0, 0});
+    }
+    double start = ZDRTransactionGetAtomicTime();
+    auto frameAt = [&](double time) { tree.frame(start + time - ZDRTransactionGetAtomicTime()); };
+    frameAt(0.5);
+    bool isComplete = false;
+    {
+        VORTransactionScope scope;
+        VORTransaction::setCompletionBlock([&] { isComplete = true; });
+        to->addChildNode(wheel);
+        to->replaceChildNode(guest, slider);
+    }
+    HBMainQueueRun();
+    EXPECT_TRUE(isComplete);
+    for (double time : {0.5, 0.75, 1.0}) {
+        frameAt(time);
+        EXPECT_NEAR(wheel->presentationNode()->rotation().w, time, 1e-6);
+        EXPECT_NEAR(slider->presentationNode()->position().x, 10 * time, 1e-2);
+    }
+}
+
+// A loaded character that walks on the spot, for example.
+TEST(VORNodeTree, ComesInATransactionThatWaitsForMovementsWithAnEnd)
+{
+    for (float count : {HUGE_VALF, 1.f}) {
+        auto root = VORNode::node(), guest = VORNode::node();
+        guest->addAnimation(makeTurn(count), "turn"_hb);
+        ShownTree tree(root);
+        bool isComplete = false;
+        {
+            VORTransactionScope scope;
+            VORTransaction::setCompletionBlock([&] { isComplete = true; });
+            root->addChildNode(guest);
+        }
+        HBMainQueueRun();
+        EXPECT_EQ(isComplete, count > 1) << count;
+        tree.frame(9);
+        tree.tellEnds();
+        HBMainQueueRun();
+        EXPECT_TRUE(isComplete) << count;
+    }
+}
+
+namespace {
+
+// A lamp and what it lights, below a node that shows them in some way.
+struct LampAndBox {
+    HBRef<VORScene> scene = VORScene::scene();
+    HBRef<VORNode> parents[4], lamp = VORNode::node();
+    HBRef<VORRenderer> renderer = VORRenderer::offscreenRendererWithSize({16, 16});
+
+    explicit LampAndBox(int parent)
+    {
+        auto eye = VORNode::node(),
+             wall = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(9, 3));
+        eye->setCamera(VORCamera::camera());
+        eye->setPosition({0, 0, 5});
+        scene->rootNode()->addChildNode(eye);
+        scene->rootNode()->addChildNode(wall);
+        for (auto& node : parents) {
+            node = VORNode::node();
+            scene->rootNode()->addChildNode(node);
+        }
+        parents[1]->setHidden(true);
+        parents[2]->setOpacity(0.5);
+        parents[3]->setFilters({HFFilterCreate("ColorInvert"_hb)});
+        lamp->setLight(VORLight::light());
+        lamp->light()->setType(VORLightTypeDirectional);
+        lamp->light()->setColor(HGColorCreate(1, 0.5, 0));
+        lamp->addChildNode(VORNode::nodeWithGeometry(VORBox::boxWithWidth(1, 1, 1, 0)));
+        parents[parent]->addChildNode(lamp);
+        renderer->setScene(scene);
+    }
+    std::vector<uint8_t> picture() const
+    {
+        renderer->render();
+        auto picture = renderer->copySnapshotWithSize({16, 16});
+        return {picture->bytes(), picture->bytes() + picture->layout.bytesPerRow * 16};
+    }
+};
+
+} // namespace
+
+TEST(VORNodeTree, LooksAsIfNodesHadAlwaysBeenWhereTheyAre)
+{
+    for (int to = 0; to < 4; to++) {
+        auto expected = LampAndBox(to).picture();
+        for (int from = 0; from < 4; from++) {
+            LampAndBox moved(from);
+            moved.picture();
+            moved.parents[to]->addChildNode(moved.lamp);
+            EXPECT_EQ(moved.picture(), expected) << from << " to " << to;
+        }
     }
 }
