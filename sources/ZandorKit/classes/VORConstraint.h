@@ -8,9 +8,12 @@ struct ZDRConstraint;
 
 extern VORClass kVORConstraintClass;
 
-// Rewrites the transform of the nodes that carry it, in each frame after their animations. The
-// application's values stay as they are. Its own values change at once, not in transactions, and
-// can't be animated.
+// Says in each frame what is shown in place of the transforms of the nodes that carry it. It starts
+// from where the application, transactions and animations have put a node, and these move it as if
+// it had no constraints. When a transaction changes the constraints of a node, what they have made
+// of it turns into what the new ones make, within the transaction's duration.
+//
+// The values of a constraint itself change at once, not in transactions, and can't be animated.
 struct VORConstraint : VORAnimatable {
     static constexpr VORClass& kClass = kVORConstraintClass;
 

@@ -46,12 +46,19 @@ static ZDRQuaternion quaternionOf(const VORVector4& axisAngle)
     return quaternion;
 }
 
-// What the runtime node shows, for presentation objects.
-template <class Function> static auto shown(const VORNode* node, Function&& function)
+// What the runtime node has.
+template <class Function> static auto read(const VORNode* node, Function&& function)
 {
     auto core = node->nodeRef();
     ZDREntityLockScene lock(core);
     return function(ZDRNodeGetTransform(core));
+}
+
+// What it shows, for presentation objects.
+template <class Function> static auto shown(const VORNode* node, Function&& function)
+{
+    return read(node,
+        [&](ZDRTransforms* transforms) { return function(ZDRTransformsGetShown(transforms)); });
 }
 
 // Position, rotation and scale
@@ -224,7 +231,7 @@ void VORNode::setTransform(const HCTransform3D& transform)
 HCTransform3D VORNode::pivot() const
 {
     if (isPresentationInstance()) {
-        return shown(this, [](ZDRTransforms* transforms) {
+        return read(this, [](ZDRTransforms* transforms) {
             const HCTransform3D* pivot = ZDRTransformsGetPivotMatrix(transforms);
             return pivot ? *pivot : kHCTransform3DIdentity;
         });

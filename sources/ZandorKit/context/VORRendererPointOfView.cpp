@@ -12,6 +12,7 @@
 #include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/ZDRWarmup.h"
+#include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
 #include <epoxy/gl.h>
@@ -92,18 +93,26 @@ static void addAnimation(
     node->addAnimation(animation);
 }
 
-// From where the old point of view is to the place of the new one.
+static constexpr uint32_t kComeFrom = 0; // the only command of this function
+
+static bool comeFrom(HBObject* node, uint64_t, HBObject* place, HBString*, double)
+{
+    auto core = static_cast<VORNode*>(node)->nodeRef();
+    auto bytes = ZDRValueGetBytes(static_cast<ZDRValue*>(place));
+    if (auto scene = ZDRGetScene(core))
+        ZDRSceneShowNodeComingFrom(scene, core, *static_cast<const ZDRMatrix4x4*>(bytes));
+    return true;
+}
+
+// From where the old point of view is to the place of the new one. An animation of its transform
+// would get in the way of others, and of those who copy or save it.
 static void animatePlace(const HBRef<VORNode>& old, const HBRef<VORNode>& node)
 {
-    auto parent = node->parentNode();
-    HCTransform3D start = parent
-        ? parent->presentationNode()->convertTransformFromNode(kZDRMatrix4x4Identity, old)
-        : old->worldTransform();
-    HCTransform3D inverse, difference;
-    if (!ZDRMatrix4x4Invert(node->presentationNode()->transform(), &inverse))
-        return;
-    ZDRMatrix4x4Mult(start, inverse, &difference);
-    addAnimation(node, "transform"_hb, difference, HCTransform3D(kZDRMatrix4x4Identity));
+    auto place = ZDRValueCreate(kZDRBaseTypeMatrix4x4, 1);
+    HCTransform3D start = old->worldTransform();
+    ZDRValueInitFrom(place, &start);
+    VORTransaction::postCommandWithContext(
+        nullptr, node.get(), kComeFrom, place, nullptr, comeFrom);
 }
 
 static void animateLens(const HBRef<VORNode>& old, const HBRef<VORNode>& node)
@@ -145,6 +154,8 @@ void VORRenderer::setPointOfView(const HBRef<VORNode>& node)
 
     bool isAnimated =
         old && node && !VORTransaction::disableActions() && VORTransaction::animationDuration() > 0;
+    if (isAnimated)
+        VORTransaction::flush(); // the way leads between the places that have been set
     VORTransactionScope scope;
     if (isAnimated && node->camera() && blurRadius(old) != 0 && blurRadius(node) == 0)
         keepBlurUntilCompletion(node->camera());

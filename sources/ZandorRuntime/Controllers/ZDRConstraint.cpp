@@ -17,7 +17,7 @@ constinit HBClass kZDRConstraintProceduralContextClass{
 static ZDRVector3 placeInWorld(ZDRNode* node)
 {
     ZDRVector3 place;
-    ZDRTransformsGetPosition(ZDRNodeGetTransform(node), &place);
+    ZDRTransformsGetPosition(ZDRTransformsGetShown(ZDRNodeGetTransform(node)), &place);
     if (node->parent)
         ZDRVector3MultMatrix4x4(place, ZDRNodeGetWorldMatrix(node->parent), &place);
     return place;
@@ -82,8 +82,9 @@ static bool lookAt(ZDRConstraint* constraint, ZDRNode* node, ZDRModelTarget* tar
     if (!(ZDRVector3Length(direction) > 0))
         return false;
     ZDRVector3Normalize(&direction);
-    const ZDRMatrix4x4& shown = ZDRTransformsGetTransformMatrix(ZDRNodeGetTransform(node));
-    ZDRMatrix4x4 matrix = rotationBefore(rotationTowards(direction, weight), shown);
+    ZDRMatrix4x4 matrix;
+    ZDRGetValue(target->target, target->targetAddress, &matrix, sizeof matrix);
+    matrix = rotationBefore(rotationTowards(direction, weight), matrix);
     if (self->gimbalLockIsEnabled)
         rollUpright(node, weight, &matrix);
     ZDRSetValue(target->target, target->targetAddress, &matrix, sizeof matrix);

@@ -12,12 +12,13 @@ extern HBClass kZDRConstraintContextClass;
 extern HBClass kZDRConstraintLookAtContextClass;
 extern HBClass kZDRConstraintProceduralContextClass;
 
-// The target is the matrix of the node's transform. True when a value was written.
+// The target is the matrix that is to be shown for the node: its own, or what the constraints
+// before this one have made of it. True when a value was written.
 using ZDRConstraintFunction = bool (*)(
     ZDRConstraint* constraint, ZDRNode* node, ZDRModelTarget* target, float weight);
 
-// Rewrites the transform of a node in each frame, when its animations have run. The weight says how
-// much, from 0 to 1.
+// Says in each frame, when the animations have run, what is shown in place of a node's transform.
+// The weight says how much, from 0 to 1.
 struct ZDRConstraint : HBObject {
     static constexpr HBClass& kClass = kZDRConstraintContextClass;
 

@@ -3,10 +3,11 @@
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Animation/ZDRSimpleAnimation.h"
 #include "ZandorRuntime/Animation/ZDRTransactionAnimations.h"
-#include "ZandorRuntime/Core/ZDRNode.h"
+#include "ZandorRuntime/Core/ZDRNodeInternal.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
-#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
+
+#include <algorithm>
 
 constinit HBClass kZDRConstraintControllerContextClass{.name = "ZDRConstraintController"};
 constinit HBClass kZDRConstraintManagerContextClass{.name = "ZDRConstraintManager"};
@@ -40,126 +41,233 @@ HBRef<ZDRConstraintManager> ZDRConstraintManagerCreate(ZDRScene* scene)
     return manager;
 }
 
-// Blending
+// What was shown before
 
-// Within the transaction that is being applied, from one value to another.
-template <class T>
-static HBRef<ZDRSimpleAnimation> createBlend(ZDRBaseType type, const T& from, const T& to)
+namespace {
+
+// Leads over from what was shown to what the constraints before this one make now. It is the
+// difference between the two, whose weight goes from 1 to 0.
+struct Remainder : ZDRConstraint {
+    ZDRMatrix4x4 difference;
+    ZDRMatrix4x4 shownBefore; // both are known when the first frame comes
+    bool isMeasured = false;
+    ZDRMatrix4x4 seen; // where the last frame has shown the node in the world
+    float seenWeight = 0;
+    bool goesOnFromSeen = false; // with the next frame, also when one is just being made
+    float firstWeight = 1;       // that of the whole difference, less if it was measured on the way
+
+protected:
+    Remainder();
+};
+
+} // namespace
+
+// A weight may come back, or overshoot. What has been measured on the way doesn't follow it there.
+static float shareLeft(const Remainder* remainder, float weight)
 {
+    return remainder->firstWeight == 1 ? weight
+                                       : std::clamp(weight / remainder->firstWeight, 0.f, 1.f);
+}
+
+static bool addRemainder(
+    ZDRConstraint* constraint, ZDRNode* node, ZDRModelTarget* target, float weight)
+{
+    auto self = static_cast<Remainder*>(constraint);
+    ZDRMatrix4x4 made, left;
+    ZDRGetValue(target->target, target->targetAddress, &made, sizeof made);
+    if (!std::exchange(self->isMeasured, true))
+        self->difference = ZDRTransformsGetDifference(made, self->shownBefore);
+    ZDRMatrix4x4Interpolate(
+        kZDRMatrix4x4Identity, self->difference, &left, shareLeft(self, weight));
+    ZDRMatrix4x4 shown = ZDRTransformsAddDifference(made, left);
+    ZDRSetValue(target->target, target->targetAddress, &shown, sizeof shown);
+    self->seen = ZDRNodeGetWorldMatrix(node);
+    self->seenWeight = weight;
+    return true;
+}
+
+Remainder::Remainder()
+    : ZDRConstraint(addRemainder)
+{
+}
+
+static Remainder* remainderOf(const ZDRConstraintController* controller)
+{
+    return controller->fades ? static_cast<Remainder*>(controller->constraint.get()) : nullptr;
+}
+
+// Before any constraint is applied again.
+static void keepWhatIsShown(const ZDRConstraintController* controller)
+{
+    Remainder* remainder = remainderOf(controller);
+    if (!remainder)
+        return;
+    if (std::exchange(remainder->goesOnFromSeen, false)) {
+        remainder->isMeasured = false;
+        remainder->firstWeight = remainder->seenWeight;
+        ZDRNodeStayAt(controller->node, remainder->seen);
+    }
+    if (remainder->isMeasured)
+        return;
+    remainder->shownBefore = ZDRTransformsGetTransformMatrix(
+        ZDRTransformsGetShown(ZDRNodeGetTransform(controller->node)));
+}
+
+static HBRef<ZDRValue> createWeight(float weight)
+{
+    auto value = ZDRValueCreate(kZDRBaseTypeFloat, 1);
+    ZDRValueInitFrom(value, &weight);
+    return value;
+}
+
+// Within the transaction that is being applied, which waits for it.
+static void fade(ZDRAnimationManager* animations, ZDRConstraintController* controller)
+{
+    controller->fades = true;
     auto animation = ZDRSimpleAnimationCreate();
-    auto value = ZDRValueCreate(type, 1);
-    ZDRValueInitFrom(value, &from);
-    ZDRSimpleAnimationSetStartValue(animation, value);
-    ZDRValueInitFrom(value, &to);
-    ZDRSimpleAnimationSetEndValue(animation, value);
+    ZDRSimpleAnimationSetStartValue(animation, createWeight(1).get());
+    ZDRSimpleAnimationSetEndValue(animation, createWeight(0).get());
     ZDRAnimationSetDuration(animation, ZDRTransactionGetCurrentlyCommittedDuration());
     ZDRAnimationSetTimingFunction(
         animation, ZDRTransactionGetCurrentlyCommittedTimingFunction().get());
-    return animation;
-}
-
-static void blendIn(ZDRAnimationManager* animations, ZDRConstraintController* controller)
-{
-    auto animation = createBlend(kZDRBaseTypeFloat, 0.f, 1.f);
+    // The next frame may have taken its time before this flush.
+    ZDRAnimationSetFillModeMask(animation, kZDRFillModeBoth);
     ZDRAnimationSetCommitWhenDone(animation, true);
+    ZDRAnimationSetIsImplicit(animation, true);
     auto weight = ZDRModelTargetCreate(
         controller, &controller->weight, kZDRBaseTypeFloat, kZDRTypeSemanticPlain);
     ZDRAnimationManagerAddAnimationForKey(
         animations, animation, weight, controller, kControllerKey, nullptr);
 }
 
-// What has been on screen becomes an additive animation over what the node does without its
-// constraints, and fades.
-static void blendOut(ZDRScene* scene, ZDRConstraintController* controller)
-{
-    ZDRTransforms* transforms = ZDRNodeGetTransform(controller->node);
-    ZDRMatrix4x4 shown = ZDRTransformsGetTransformMatrix(transforms);
-    ZDRModelValueStorageUpdatePresentationValueFromModelValue(
-        ZDRSceneGetModelValueStorage(scene), controller->modelValue);
-    ZDRAnimationManager* animations = ZDRSceneGetAnimationManager(scene);
-    ZDRAnimationManagerApplyAnimationsForTarget(animations, controller->target);
-    ZDRMatrix4x4 inverse, difference;
-    if (!ZDRMatrix4x4Invert(ZDRTransformsGetTransformMatrix(transforms), &inverse))
-        return;
-    ZDRMatrix4x4Mult(shown, inverse, &difference);
-    auto animation = createBlend(kZDRBaseTypeMatrix4x4, difference, kZDRMatrix4x4Identity);
-    ZDRAnimationSetAdditive(animation, true);
-    ZDRAnimationManagerAddAnimationForKey(
-        animations, animation, controller->target, controller->node, kControllerKey, nullptr);
-}
-
 // Constraints
 
-static void removeControllers(ZDRScene* scene, const ZDRConstraintManager::Controllers& controllers)
+static HBRef<ZDRConstraintController> createController(ZDRConstraint* constraint, ZDRNode* node)
 {
-    ZDRModelValueStorage* storage = ZDRSceneGetModelValueStorage(scene);
+    ZDRTransforms* shown = ZDRTransformsGetConstrained(ZDRNodeGetTransform(node));
+    auto target =
+        ZDRModelTargetCreate(shown, &shown->matrix, kZDRBaseTypeMatrix4x4, kZDRTypeSemanticPlain);
+    auto controller = ZDRConstraintControllerCreate(constraint, node, target);
+    controller->weight = 1;
+    return controller;
+}
+
+// The node that has had them, or null. What they have made of it is shown until the next frame.
+static HBRef<ZDRNode> takeOut(ZDRConstraintManager* manager, HBString* key)
+{
+    ZDRConstraintManager::Controllers* known = manager->controllers.find(key);
+    if (!known)
+        return nullptr;
+    ZDRConstraintManager::Controllers controllers = std::move(*known);
+    manager->controllers.remove(key);
+    HBRef<ZDRNode> node = controllers.front()->node;
     for (ZDRConstraintController* controller : controllers) {
-        ZDRModelValueStorageItem* item = std::exchange(controller->modelValue, nullptr);
-        ZDRModelValueStorageUpdatePresentationValueFromModelValue(storage, item);
-        ZDRModelValueStorageReleaseModelValue(storage, item);
+        controller->isRemoved = true;
+        if (controller->fades) {
+            ZDRAnimationManagerRemoveAnimationsForObject(
+                ZDRSceneGetAnimationManager(manager->scene), controller, true);
+        }
     }
+    return node;
 }
 
 void ZDRConstraintManagerRemoveConstraintsForKey(ZDRConstraintManager* manager, HBString* key)
 {
-    ZDRConstraintManager::Controllers* known = manager->controllers.find(key);
-    if (!known)
-        return;
-    ZDRConstraintManager::Controllers controllers = std::move(*known);
-    manager->controllers.remove(key);
-    removeControllers(manager->scene, controllers);
+    if (auto node = takeOut(manager, key))
+        ZDRTransformsEndConstraints(ZDRNodeGetTransform(node));
 }
 
-static HBRef<ZDRConstraintController> createController(
-    ZDRScene* scene, ZDRConstraint* constraint, ZDRNode* node)
+// From where it was seen the node goes on to what is made when the next frame comes, in the time
+// that is left.
+static void measureAgain(const ZDRConstraintController* controller)
 {
-    ZDRModelInfo place =
-        ZDRHBTypeGetModelInfoAtPath(node, ZDRConstraintGetTargetModelPath(constraint));
-    auto target = ZDRModelTargetCreateWithModelDescription(&place);
-    auto controller = ZDRConstraintControllerCreate(constraint, node, target);
-    controller->modelValue =
-        ZDRModelValueStorageAddAndRetainModelValue(ZDRSceneGetModelValueStorage(scene), target);
+    if (Remainder* remainder = remainderOf(controller))
+        remainder->goesOnFromSeen = remainder->seenWeight != 0;
+}
+
+void ZDRConstraintManagerGoOnFromSeenForKey(ZDRConstraintManager* manager, HBString* key)
+{
+    if (ZDRConstraintManager::Controllers* known = manager->controllers.find(key))
+        measureAgain(known->back());
+}
+
+void ZDRConstraintManagerKeepRemainderForKey(ZDRConstraintManager* manager, HBString* key)
+{
+    ZDRConstraintManager::Controllers* known = manager->controllers.find(key);
+    if (!known || !known->back()->fades)
+        return ZDRConstraintManagerRemoveConstraintsForKey(manager, key);
+    measureAgain(known->back());
+    for (; known->size() > 1; known->erase(known->begin()))
+        known->front()->isRemoved = true;
+}
+
+static HBRef<ZDRConstraintController> createRemainder(ZDRScene* scene, ZDRNode* node)
+{
+    auto controller = createController(HBCreate<Remainder>().get(), node);
+    fade(ZDRSceneGetAnimationManager(scene), controller);
     return controller;
 }
 
 void ZDRConstraintManagerSetConstraintsForKey(
-    ZDRConstraintManager* manager, HBArray* constraints, ZDRNode* node, HBString* key)
+    ZDRConstraintManager* manager, HBArray* constraints, ZDRNode* node, HBString* key, bool blends)
 {
-    HBRef<ZDRScene> scene = manager->scene;
-    bool blends = ZDRTransactionGetCurrentlyCommittedDuration() > 0;
-    const ZDRConstraintManager::Controllers* known = manager->controllers.find(key);
-    if (known && !known->empty() && blends)
-        blendOut(scene, known->front()); // they all drive the same matrix
-    ZDRConstraintManagerRemoveConstraintsForKey(manager, key);
-    if (!constraints)
-        return;
-
     ZDRConstraintManager::Controllers controllers;
-    for (ZDRConstraint* constraint : HBEach<ZDRConstraint>(constraints)) {
-        controllers.push_back(createController(scene, constraint, node));
-        if (blends)
-            blendIn(ZDRSceneGetAnimationManager(scene), controllers.back());
-        else
-            controllers.back()->weight = 1;
+    for (ZDRConstraint* constraint : HBEach<ZDRConstraint>(constraints))
+        controllers.push_back(createController(constraint, node));
+    bool changes = !controllers.empty() || ZDRTransformsAreConstrained(ZDRNodeGetTransform(node));
+    if (blends && changes && ZDRTransactionGetCurrentlyCommittedDuration() > 0)
+        controllers.push_back(createRemainder(manager->scene, node));
+    takeOut(manager, key);
+    if (controllers.empty())
+        ZDRTransformsEndConstraints(ZDRNodeGetTransform(node));
+    else
+        manager->controllers.set(key, std::move(controllers));
+}
+
+static bool hasFaded(const ZDRConstraintController* controller)
+{
+    return controller->fades && controller->weight == 0;
+}
+
+static void removeFaded(ZDRConstraintManager* manager)
+{
+    std::vector<HBRef<HBString>> keys;
+    for (const auto& [key, controllers] : manager->controllers) {
+        if (hasFaded(controllers.back()))
+            keys.push_back(key);
     }
-    manager->controllers.set(key, std::move(controllers));
+    for (HBString* key : keys) {
+        ZDRConstraintManager::Controllers* controllers = manager->controllers.find(key);
+        if (controllers->size() > 1)
+            controllers->pop_back();
+        else
+            ZDRConstraintManagerRemoveConstraintsForKey(manager, key);
+    }
 }
 
 bool ZDRConstraintManagerApply(ZDRConstraintManager* manager)
 {
     if (manager->controllers.empty())
         return false;
-    ZDRModelValueStorage* storage = ZDRSceneGetModelValueStorage(manager->scene);
     // The blocks of an application may set other constraints.
     ZDRConstraintManager::Controllers applied;
+    applied.reserve(manager->controllers.size());
     for (const auto& [key, controllers] : manager->controllers)
         applied.insert(applied.end(), controllers.begin(), controllers.end());
+    for (const ZDRConstraintController* controller : applied)
+        keepWhatIsShown(controller);
+    const ZDRNode* last = nullptr;
+    bool anyHasFaded = false;
     for (ZDRConstraintController* controller : applied) {
-        if (!controller->modelValue)
+        if (controller->isRemoved)
             continue;
-        ZDRModelValueStorageUpdatePresentationValueInNeeded(storage, controller->modelValue);
-        ZDRConstraintApply(
-            controller->constraint, controller->node, controller->target, controller->weight);
+        ZDRNode* node = controller->node;
+        if (std::exchange(last, node) != node)
+            ZDRTransformsBeginConstraints(ZDRNodeGetTransform(node));
+        ZDRConstraintApply(controller->constraint, node, controller->target, controller->weight);
+        anyHasFaded |= hasFaded(controller);
     }
+    if (anyHasFaded)
+        removeFaded(manager);
     return true;
 }

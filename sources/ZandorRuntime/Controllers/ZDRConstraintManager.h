@@ -5,7 +5,6 @@
 
 #include <vector>
 
-struct ZDRModelValueStorageItem;
 struct ZDRScene;
 
 extern HBClass kZDRConstraintControllerContextClass;
@@ -18,11 +17,15 @@ struct ZDRConstraintController : HBObject {
     HBRef<ZDRConstraint> constraint;
     HBRef<ZDRNode> node;
     HBRef<ZDRModelTarget> target;
-    ZDRModelValueStorageItem* modelValue = nullptr; // counted there; null when it has been removed
     float weight = 0;
+    bool fades = false;     // it goes when its weight has come to 0
+    bool isRemoved = false; // perhaps while it is about to be applied
 };
 
 // The constraints that are applied to a scene's nodes. Used under the lock of the scene.
+//
+// Who sets or animates the place of a node moves it as if it had none. In each frame they start
+// from there, and what they make is only shown.
 struct ZDRConstraintManager : HBObject {
     static constexpr HBClass& kClass = kZDRConstraintManagerContextClass;
 
@@ -38,12 +41,17 @@ HBRef<ZDRConstraintController> ZDRConstraintControllerCreate(
     ZDRConstraint* constraint, ZDRNode* node, ZDRModelTarget* target);
 HBRef<ZDRConstraintManager> ZDRConstraintManagerCreate(ZDRScene* scene);
 
-// Replaces the constraints of the key. Null removes them. In a flush, the old and the new pose
-// blend within the duration of the transaction.
+// Replaces the constraints of the key, which is that of one node. Null removes them. If it
+// `blends`, what is shown turns into what the new ones make, within the duration of the transaction
+// that is being applied.
 void ZDRConstraintManagerSetConstraintsForKey(
-    ZDRConstraintManager* manager, HBArray* constraints, ZDRNode* node, HBString* key);
+    ZDRConstraintManager* manager, HBArray* constraints, ZDRNode* node, HBString* key, bool blends);
 // The node leaves the scene, and gets its own transform back at once.
 void ZDRConstraintManagerRemoveConstraintsForKey(ZDRConstraintManager* manager, HBString* key);
+// The node is hidden. What was shown before its constraints goes on turning into its own transform.
+void ZDRConstraintManagerKeepRemainderForKey(ZDRConstraintManager* manager, HBString* key);
+// The node has got another parent. If it is on its way, that goes on from where it is in the world.
+void ZDRConstraintManagerGoOnFromSeenForKey(ZDRConstraintManager* manager, HBString* key);
 
 // In each frame, after the animations: those of one node in their order, each on the result of the
 // one before. False when there are none.

@@ -5,9 +5,35 @@
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 
+#include <cmath>
 #include <cstring>
 
-// An animated projection value brings back the computed matrix, an animated matrix takes its place.
+// The matrix is computed for each view. Animations go on from what was last seen: an uncomputed one
+// would leave the picture empty.
+static void updateMatrix(ZDRCamera* camera)
+{
+    const double* shown = camera->currentFrameProjectionMatrix.m;
+    ZDRVector4 sameShape{0, 0, std::abs(shown[5]), std::abs(shown[0])}; // square before any frame
+    ZDRProjectionInfosGetMatrix(&camera->projectionInfos, &sameShape);
+}
+
+static bool hasCustomMatrix(const ZDRCamera* camera)
+{
+    return camera->projectionInfos.flags & kZDRProjectionCustomMatrix;
+}
+
+static void getValue(HBObject* object, const void* address, void* bytes, int64_t length)
+{
+    auto camera = static_cast<ZDRCamera*>(object);
+    if (ZDRMemberHolds(camera->projectionInfos.matrix, address) && !hasCustomMatrix(camera)) {
+        updateMatrix(camera);
+        camera->readMatrix = camera->projectionInfos.matrix;
+    }
+    std::memcpy(bytes, address, size_t(length));
+}
+
+// An animated projection value brings back the computed matrix, an animated matrix takes its place
+// until that one is written back.
 static void setValue(HBObject* object, void* address, const void* bytes, int64_t length)
 {
     auto camera = static_cast<ZDRCamera*>(object);
@@ -17,9 +43,12 @@ static void setValue(HBObject* object, void* address, const void* bytes, int64_t
         ZDRCameraSetFocalBlurRadius(camera, radius);
         return;
     }
-    std::memcpy(address, bytes, size_t(length));
     ZDRProjectionInfos& infos = camera->projectionInfos;
-    if (ZDRMemberHolds(infos.matrix, address))
+    bool isMatrix = ZDRMemberHolds(infos.matrix, address);
+    if (isMatrix && !hasCustomMatrix(camera))
+        updateMatrix(camera); // a part of it may be written
+    std::memcpy(address, bytes, size_t(length));
+    if (isMatrix && infos.matrix != camera->readMatrix)
         infos.flags |= kZDRProjectionCustomMatrix;
     else if (ZDRMemberHolds(infos, address))
         infos.flags &= uint8_t(~kZDRProjectionCustomMatrix);
@@ -127,6 +156,7 @@ static HBRef<HBObject> copyPropertyList(
 
 static constexpr ZDRProtocolWords protocols{
     .setValue = setValue,
+    .getValue = getValue,
     .resolveModelPath = ZDRCameraResolveModelPath,
     .copyInstanceVariables = copyInstanceVariables,
     .searchByID = searchByID,

@@ -16,6 +16,7 @@ struct ZDRCamera : ZDREntity {
     float focalBlurRadius = 0; // depth of field is on unless it is 0
 
     ZDRMatrix4x4 currentFrameProjectionMatrix; // stored by the engine for the effect passes
+    ZDRMatrix4x4 readMatrix;                   // the computed one, as it was last read by address
 };
 
 uint32_t ZDRCameraGetTypeID();

@@ -15,6 +15,7 @@
 
 #include <cassert>
 #include <cstring>
+#include <vector>
 
 constinit HBPool kZDRNodePool;
 
@@ -342,13 +343,51 @@ static void link(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
         ZDRNodeMarkWorldOpacityDirty(child);
 }
 
+namespace {
+
+// What constraints have made of a node.
+struct SeenPlace {
+    ZDRNode* node;
+    ZDRMatrix4x4 matrix; // in the world
+};
+
+} // namespace
+
+static std::vector<SeenPlace> findConstrainedNodes(ZDRNode* tree)
+{
+    std::vector<SeenPlace> places;
+    ZDRNodeApplyHierarchy(tree, [&places](ZDRNode* node) {
+        if (ZDRTransformsAreConstrained(node->transforms))
+            places.push_back({node, ZDRNodeGetWorldMatrix(node)});
+        return kZDRNodeWalkOn;
+    });
+    return places;
+}
+
+void ZDRNodeStayAt(ZDRNode* node, const ZDRMatrix4x4& seen)
+{
+    ZDRTransforms* own = node->transforms;
+    ZDRVector3 place, shown;
+    ZDRTransformsGetPosition(own, &place);
+    ZDRTransformsGetPosition(ZDRTransformsGetShown(own), &shown);
+    if (ZDRNodeShowAt(node, seen) && shown == place)
+        ZDRTransformsSetPosition(ZDRTransformsGetConstrained(own), place);
+}
+
 // To another place in its scene, which it never leaves: what moves and constrains it goes on.
 template <class FindPrevious>
 static void moveWithinScene(ZDRNode* parent, ZDRNode* child, FindPrevious&& findPrevious)
 {
+    const ZDRNode* old = child->parent;
     ZDRNodeLook before = ZDRNodeGetLook(child->parent);
+    std::vector<SeenPlace> constrained = findConstrainedNodes(child);
     HBRef<ZDRNode> taken = unlink(child);
     link(parent, std::move(taken), findPrevious());
+    // They may get other constraints in the same transaction, which lead over from there.
+    for (const SeenPlace& seen : constrained)
+        ZDRNodeStayAt(seen.node, seen.matrix);
+    if (parent != old)
+        ZDRSceneNodeHasAnotherParent(ZDRGetScene(child).get(), child);
     ZDRNodeLookDidChange(child, before);
 }
 
@@ -435,6 +474,20 @@ void ZDRNodeTransformDidChange(ZDRNode* node)
     ZDRNodeMarkBoxesDirty(node, false);
 }
 
+bool ZDRNodeShowAt(ZDRNode* node, const ZDRMatrix4x4& place)
+{
+    ZDRTransforms* transforms = node->transforms;
+    ZDRMatrix4x4 intoParent = kZDRMatrix4x4Identity, shown;
+    if (node->parent && !ZDRMatrix4x4Invert(ZDRNodeGetWorldMatrix(node->parent), &intoParent))
+        return false;
+    ZDRMatrix4x4Mult(place, intoParent, &shown);
+    if (const ZDRMatrix4x4* pivot = ZDRTransformsGetPivotMatrix(transforms))
+        ZDRMatrix4x4Mult(*pivot, shown, &shown);
+    ZDRTransformsBeginConstraints(transforms);
+    ZDRTransformsSetTransformMatrix(ZDRTransformsGetConstrained(transforms), shown);
+    return true;
+}
+
 const ZDRMatrix4x4& ZDRNodeGetWorldMatrix(ZDRNode* node)
 {
     if (!(node->flags & kZDRNodeWorldMatrixDirty))
@@ -444,7 +497,7 @@ const ZDRMatrix4x4& ZDRNodeGetWorldMatrix(ZDRNode* node)
         ZDRMatrix4x4Mult(local, ZDRNodeGetWorldMatrix(node->parent), &node->worldMatrix);
     else
         node->worldMatrix = local;
-    node->flags &= ~kZDRNodeWorldMatrixDirty;
+    node->flags = (node->flags & ~kZDRNodeWorldMatrixDirty) | kZDRNodeWasSeen;
     return node->worldMatrix;
 }
 

@@ -43,6 +43,7 @@ enum ZDRNodeFlag : uint32_t {
     kZDRNodeHasLevelsOfDetail = 0x10000,
     kZDRNodeHasConstraints = 0x20000,
     kZDRNodeIsGizmo = 0x40000, // left out of archives
+    kZDRNodeWasSeen = 0x80000, // its world matrix has been asked for since it appeared
 };
 
 // An element of the scene graph: a place in the space of its parent, and what is drawn, lit or seen

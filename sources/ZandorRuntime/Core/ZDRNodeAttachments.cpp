@@ -297,8 +297,12 @@ void ZDRNodeGeometryLODDidUpdate(ZDRNode* node)
 
 void ZDRNodeRegisterWithScene(ZDRNode* node, ZDRScene* scene)
 {
-    if (node->flags & kZDRNodeHasConstraints)
+    ZDRNodeTransformDidChange(node);
+    ZDRNodeSetFlag(node, kZDRNodeWasSeen, false);
+    if (node->flags & kZDRNodeHasConstraints) {
+        ZDRSceneRemoveNodeConstraints(scene, node); // nobody has seen what they made while hidden
         ZDRSceneRegisterNodeConstrains(scene, node);
+    }
     if (node->flags & kZDRNodeHasFilters)
         ZDRSceneRegisterNodeFilters(scene, node);
 }
@@ -352,6 +356,7 @@ void ZDRNodeSetSceneID(HBObject* object, uint64_t sceneID, bool isIn)
     } else if (scene) {
         setIsAway(scene, node, true); // which may show the node again
         ZDRSceneNodeWillBeRemoved(scene, node);
+        ZDRSceneRemoveNodeConstraints(scene, node); // also what is left of old ones
         if (ZDRNodeNeedsPasses(node))
             ZDRSceneInvalidatePasses(scene);
     }

@@ -6,6 +6,12 @@
 
 // The node's transform, or that of an ancestor, has changed.
 void ZDRNodeTransformDidChange(ZDRNode* node);
+// Until its constraints are applied again, as if they had brought it to this place in the world.
+// False when its parent has no size.
+bool ZDRNodeShowAt(ZDRNode* node, const ZDRMatrix4x4& place);
+// The same below another parent, for a node that constraints have brought there. One that they have
+// only turned keeps the place that it was given.
+void ZDRNodeStayAt(ZDRNode* node, const ZDRMatrix4x4& seen);
 
 // The world opacity of the subtree must be computed anew. With a scene, each node that was up to
 // date is announced to it.
@@ -34,7 +40,7 @@ bool ZDRNodeNeedsPasses(const ZDRNode* node);
 // if the node was that. 0 stands for none.
 void ZDRNodeMoveToScene(ZDRNode* node, uint64_t sceneID);
 
-// Hands the node's constraints and image filters to the scene.
+// The node appears. Hands its constraints and image filters to the scene.
 void ZDRNodeRegisterWithScene(ZDRNode* node, ZDRScene* scene);
 
 inline void ZDRNodeSetFlag(ZDRNode* node, ZDRNodeFlag flag, bool on)

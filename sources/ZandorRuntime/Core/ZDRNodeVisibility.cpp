@@ -4,6 +4,7 @@
 #include "ZandorRuntime/Core/ZDRLight.h"
 #include "ZandorRuntime/Core/ZDRNodeInternal.h"
 #include "ZandorRuntime/Core/ZDRSceneInternal.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 // Opacity
 
@@ -92,7 +93,8 @@ bool ZDRNodeNeedsPasses(const ZDRNode* node)
 void ZDRNodeUpdateVisibility(ZDRNode* node, ZDRNodeAppearance appearance)
 {
     auto scene = ZDRGetScene(node);
-    if (!scene)
+    // What a file has hidden already stays on screen while that is written.
+    if (!scene || ZDRSceneGetModelValueStorage(scene)->keepsNodesOnScreen)
         return;
     bool passesChange = false;
     ZDRNodeApplyHierarchySkippingHiddenNodes(node, [&](ZDRNode* other) {

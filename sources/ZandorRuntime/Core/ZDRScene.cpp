@@ -482,10 +482,34 @@ static void setIsFiltered(ZDRScene* scene, ZDRNode* node, bool filtered)
     ZDRSceneInvalidatePasses(scene);
 }
 
+// A node that has just appeared shows at once what its constraints make of it.
 void ZDRSceneRegisterNodeConstrains(ZDRScene* scene, ZDRNode* node)
 {
-    ZDRConstraintManagerSetConstraintsForKey(
-        scene->constraintManager, ZDRNodeGetConstraints(node), node, constraintsKey(node).get());
+    bool wasSeen = node->flags & kZDRNodeWasSeen || ZDRTransformsAreConstrained(node->transforms);
+    ZDRConstraintManagerSetConstraintsForKey(scene->constraintManager, ZDRNodeGetConstraints(node),
+        node, constraintsKey(node).get(), wasSeen);
+}
+
+// What they have made may still be fading.
+void ZDRSceneRemoveNodeConstraints(ZDRScene* scene, ZDRNode* node)
+{
+    if (ZDRNodeGetConstraints(node) || ZDRTransformsAreConstrained(node->transforms))
+        ZDRConstraintManagerRemoveConstraintsForKey(
+            scene->constraintManager, constraintsKey(node).get());
+}
+
+void ZDRSceneNodeHasAnotherParent(ZDRScene* scene, ZDRNode* node)
+{
+    if (scene && ZDRTransformsAreConstrained(node->transforms))
+        ZDRConstraintManagerGoOnFromSeenForKey(
+            scene->constraintManager, constraintsKey(node).get());
+}
+
+// It begins as if constraints had brought it there.
+void ZDRSceneShowNodeComingFrom(ZDRScene* scene, ZDRNode* node, const ZDRMatrix4x4& place)
+{
+    if (ZDRNodeShowAt(node, place))
+        ZDRSceneRegisterNodeConstrains(scene, node);
 }
 
 void ZDRSceneRegisterNodeFilters(ZDRScene* scene, ZDRNode* node)
@@ -496,8 +520,9 @@ void ZDRSceneRegisterNodeFilters(ZDRScene* scene, ZDRNode* node)
 void ZDRSceneNodeWillBeRemoved(ZDRScene* scene, ZDRNode* node)
 {
     ZDREnginePipelineRemoveNodeFromRendering(scene->enginePipeline, node);
+    // It may be a point of view on its way, where a hidden one can look from, too.
     if (ZDRNodeGetConstraints(node))
-        ZDRConstraintManagerRemoveConstraintsForKey(
+        ZDRConstraintManagerKeepRemainderForKey(
             scene->constraintManager, constraintsKey(node).get());
     if (ZDRNodeGetFilters(node))
         setIsFiltered(scene, node, false);

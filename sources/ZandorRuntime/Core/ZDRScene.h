@@ -104,5 +104,9 @@ void ZDRScenePostPipelineEvent(
 
 // Nodes tell their scene what they carry, and that they leave rendering.
 void ZDRSceneRegisterNodeConstrains(ZDRScene* scene, ZDRNode* node);
+void ZDRSceneRemoveNodeConstraints(ZDRScene* scene, ZDRNode* node);
+// Shows the node at a place in the world, from which it goes to its own within the transaction that
+// is being applied.
+void ZDRSceneShowNodeComingFrom(ZDRScene* scene, ZDRNode* node, const ZDRMatrix4x4& place);
 void ZDRSceneRegisterNodeFilters(ZDRScene* scene, ZDRNode* node);
 void ZDRSceneNodeWillBeRemoved(ZDRScene* scene, ZDRNode* node);

@@ -34,6 +34,10 @@ bool ZDRTransactionIsFlushingHere();
 // Null stands for what is in no scene.
 void ZDRSceneInvalidatePasses(ZDRScene* scene, const HBObject* object = nullptr);
 
+// In the same scene: what leads it to another place goes on from where it is. Does nothing for a
+// null scene.
+void ZDRSceneNodeHasAnotherParent(ZDRScene* scene, ZDRNode* node);
+
 // Words of the class record.
 void ZDRSceneResolveModelPath(HBObject* scene, ZDRModelPath path, ZDRModelInfo* result);
 bool ZDRSceneInitWithPropertyList(

@@ -20,7 +20,7 @@ static constexpr uint16_t kRotationForms =
 static constexpr uint16_t kDecomposedForms = kZDRTransformsScaleValid | kRotationForms;
 // What holds no longer, whatever has changed.
 static constexpr uint16_t kDerivedAnswers =
-    kZDRTransformsEffectiveMatrixValid | kZDRTransformsIdentityValid;
+    kZDRTransformsEffectiveMatrixValid | kZDRTransformsIdentityValid | kZDRTransformsShownAreValid;
 
 static void tellObserver(ZDRTransforms* transforms)
 {
@@ -147,12 +147,12 @@ static void updateMatrix(ZDRTransforms* t)
 
 static void updateEffectiveMatrix(ZDRTransforms* t)
 {
-    updateMatrix(t);
     if (t->flags & kZDRTransformsEffectiveMatrixValid)
         return;
     ZDRMatrix4x4 inverse = kZDRMatrix4x4Identity; // holds for a pivot without one
     ZDRMatrix4x4Invert(ZDRTransformsGetTransformMatrix(t->pivot->transforms), &inverse);
-    ZDRMatrix4x4Mult(inverse, t->matrix, &t->pivot->effectiveMatrix);
+    ZDRMatrix4x4Mult(inverse, ZDRTransformsGetTransformMatrix(ZDRTransformsGetShown(t)),
+        &t->pivot->effectiveMatrix);
     t->flags |= kZDRTransformsEffectiveMatrixValid;
 }
 
@@ -210,7 +210,10 @@ void ZDRTransformsCopy(const ZDRTransforms* source, ZDRTransforms* destination)
 
 static void finalize(HBObject* object)
 {
-    disownPivot(static_cast<ZDRTransforms*>(object));
+    auto transforms = static_cast<ZDRTransforms*>(object);
+    disownPivot(transforms);
+    if (transforms->constrained)
+        transforms->constrained->transforms->observer = nullptr;
 }
 
 // Setters
@@ -314,7 +317,7 @@ const ZDRMatrix4x4& ZDRTransformsGetTransformMatrix(ZDRTransforms* transforms)
 const ZDRMatrix4x4& ZDRTransformsGetMatrix(ZDRTransforms* transforms)
 {
     if (!transforms->pivot)
-        return ZDRTransformsGetTransformMatrix(transforms);
+        return ZDRTransformsGetTransformMatrix(ZDRTransformsGetShown(transforms));
     updateEffectiveMatrix(transforms);
     return transforms->pivot->effectiveMatrix;
 }
@@ -351,7 +354,8 @@ const ZDRVector3& ZDRTransformsGetEulerRotation(ZDRTransforms* transforms)
 bool ZDRTransformsIsIdentity(ZDRTransforms* transforms)
 {
     if (!(transforms->flags & kZDRTransformsIdentityValid)) {
-        bool identity = ZDRMatrix4x4IsIdentity(ZDRTransformsGetMatrix(transforms));
+        bool identity = !ZDRTransformsAreConstrained(transforms)
+            && ZDRMatrix4x4IsIdentity(ZDRTransformsGetMatrix(transforms));
         transforms->flags = uint16_t((transforms->flags & ~kZDRTransformsIdentity)
             | (identity ? kZDRTransformsIdentity : 0) | kZDRTransformsIdentityValid);
     }
@@ -452,6 +456,86 @@ bool ZDRTransformsPivotIsIdentity(ZDRTransforms* transforms)
     return !transforms->pivot || ZDRTransformsIsIdentity(transforms->pivot->transforms);
 }
 
+// Constraints
+
+ZDRTransforms* ZDRTransformsGetConstrained(ZDRTransforms* transforms)
+{
+    if (!transforms->constrained) {
+        transforms->constrained = std::make_unique<ZDRTransforms::Constrained>(
+            ZDRTransformsCreate(), kZDRMatrix4x4Identity);
+        transforms->constrained->transforms->observer = transforms;
+    }
+    return transforms->constrained->transforms;
+}
+
+void ZDRTransformsBeginConstraints(ZDRTransforms* transforms)
+{
+    ZDRTransforms* constrained = ZDRTransformsGetConstrained(transforms);
+    constrained->matrix = transforms->constrained->start =
+        ZDRTransformsGetTransformMatrix(transforms);
+    setFlags(constrained, kDecomposedForms, kZDRTransformsMatrixValid);
+    setFlags(transforms, 0, kZDRTransformsConstrained | kZDRTransformsShownAreValid);
+    tellObserver(transforms);
+}
+
+void ZDRTransformsEndConstraints(ZDRTransforms* transforms)
+{
+    if (!ZDRTransformsAreConstrained(transforms))
+        return;
+    setFlags(transforms, kZDRTransformsConstrained, 0);
+    tellObserver(transforms);
+}
+
+bool ZDRTransformsAreConstrained(const ZDRTransforms* transforms)
+{
+    return transforms->flags & kZDRTransformsConstrained;
+}
+
+ZDRTransforms* ZDRTransformsGetShown(ZDRTransforms* transforms)
+{
+    if (!ZDRTransformsAreConstrained(transforms))
+        return transforms;
+    auto& [shown, start] = *transforms->constrained;
+    if (!(transforms->flags & kZDRTransformsShownAreValid)) {
+        ZDRMatrix4x4 difference =
+            ZDRTransformsGetDifference(start, ZDRTransformsGetTransformMatrix(shown));
+        start = ZDRTransformsGetTransformMatrix(transforms);
+        shown->matrix = ZDRTransformsAddDifference(start, difference);
+        setFlags(shown, kDecomposedForms, kZDRTransformsMatrixValid);
+        transforms->flags |= kZDRTransformsShownAreValid;
+    }
+    return shown;
+}
+
+static ZDRMatrix4x4 movedTo(ZDRMatrix4x4 matrix, const ZDRVector3& position)
+{
+    matrix.m[12] = position.x;
+    matrix.m[13] = position.y;
+    matrix.m[14] = position.z;
+    return matrix;
+}
+
+ZDRMatrix4x4 ZDRTransformsGetDifference(const ZDRMatrix4x4& from, const ZDRMatrix4x4& to)
+{
+    ZDRVector3 start, end;
+    ZDRMatrix4x4GetTranslation(from, &start);
+    ZDRMatrix4x4GetTranslation(to, &end);
+    ZDRMatrix4x4 inverse, difference = kZDRMatrix4x4Identity; // holds for a pose without a size
+    if (ZDRMatrix4x4Invert(movedTo(from, {}), &inverse))
+        ZDRMatrix4x4Mult(movedTo(to, {}), inverse, &difference);
+    return movedTo(difference, end - start);
+}
+
+ZDRMatrix4x4 ZDRTransformsAddDifference(const ZDRMatrix4x4& pose, const ZDRMatrix4x4& difference)
+{
+    ZDRVector3 start, way;
+    ZDRMatrix4x4GetTranslation(pose, &start);
+    ZDRMatrix4x4GetTranslation(difference, &way);
+    ZDRMatrix4x4 result;
+    ZDRMatrix4x4Mult(movedTo(difference, {}), movedTo(pose, {}), &result);
+    return movedTo(result, start + way);
+}
+
 void ZDRTransformsSetParent(ZDRTransforms* transforms, HBObject* observer)
 {
     transforms->observer = observer;
@@ -524,7 +608,9 @@ static void valueDidChange(HBObject* object, const void* address)
         return;
     }
     uint16_t form = formAt(t, address);
-    if (pivot || ZDRTransformGetIndexOfPositionVirtualAddress(t, address) >= 0)
+    if (t->constrained && address == t->constrained->transforms)
+        setFlags(t, 0, kZDRTransformsShownAreValid);
+    else if (pivot || ZDRTransformGetIndexOfPositionVirtualAddress(t, address) >= 0)
         setFlags(t, 0, 0);
     else if (form == kZDRTransformsMatrixValid)
         setFlags(t, kDecomposedForms, form);
@@ -666,7 +752,7 @@ constinit HBClass kZDRTransformsContextClass{
 void ZDRTransformBoundingSphere(
     const ZDRSphere& sphere, ZDRTransforms* transforms, ZDRSphere* result)
 {
-    auto [x, y, z] = ZDRTransformsGetScale(transforms);
+    auto [x, y, z] = ZDRTransformsGetScale(ZDRTransformsGetShown(transforms));
     float factor = float(std::max({std::fabs(x), std::fabs(y), std::fabs(z)}));
     ZDRVector3 center;
     ZDRVector3MultMatrix4x4(sphere.center, ZDRTransformsGetMatrix(transforms), &center);

@@ -22,6 +22,8 @@ enum ZDRTransformsFlag : uint16_t {
     kZDRTransformsIdentity = 0x40, // the answer, when the next bit is set
     kZDRTransformsIdentityValid = 0x80,
     kZDRTransformsNotAnimatable = 0x100, // made from a document that can't be animated
+    kZDRTransformsConstrained = 0x200,   // what constraints have made of it is shown
+    kZDRTransformsShownAreValid = 0x400, // that has followed the last change
 };
 
 // Where a node stands, as a matrix and as position, rotation and scale. A setter writes one form,
@@ -38,6 +40,13 @@ struct ZDRTransforms : HBObject {
         ZDRMatrix4x4 effectiveMatrix;
     };
 
+    // What constraints make of a node's transforms. It is shown, and nothing of it comes back: who
+    // sets, animates or saves a value goes on from the node's own.
+    struct Constrained {
+        HBRef<ZDRTransforms> transforms;
+        ZDRMatrix4x4 start; // the node's own matrix that they belong to
+    };
+
     // Apart, since most nodes only have a place. Their numbers hold where the flags say so.
     struct Parts {
         ZDRVector3 scale{1, 1, 1};
@@ -51,6 +60,7 @@ struct ZDRTransforms : HBObject {
 
     HBObject* observer = nullptr; // told of every change through its value-did-change word
     std::unique_ptr<Pivot> pivot;
+    std::unique_ptr<Constrained> constrained; // made for the first constraint, and stays
     // Made when one of them is first set, asked for or found by key path. They stay there.
     std::unique_ptr<Parts> parts;
     uint16_t flags = kZDRTransformsMatrixValid | kZDRTransformsScaleValid
@@ -81,7 +91,7 @@ void ZDRTransformsSetQuaternionRotation(ZDRTransforms* transforms, const ZDRQuat
 void ZDRTransformsSetAxisAngleRotation(ZDRTransforms* transforms, const ZDRVector4& rotation);
 void ZDRTransformsSetEulerRotation(ZDRTransforms* transforms, const ZDRVector3& angles);
 
-// The local matrix, and the effective one, which takes the pivot into account.
+// The local matrix, and the effective one, which takes constraints and the pivot into account.
 const ZDRMatrix4x4& ZDRTransformsGetTransformMatrix(ZDRTransforms* transforms);
 const ZDRMatrix4x4& ZDRTransformsGetMatrix(ZDRTransforms* transforms);
 void ZDRTransformsGetPosition(const ZDRTransforms* transforms, ZDRVector3* position);
@@ -89,7 +99,8 @@ const ZDRVector3& ZDRTransformsGetScale(ZDRTransforms* transforms);
 const ZDRQuaternion& ZDRTransformsGetQuaternionRotation(ZDRTransforms* transforms);
 const ZDRVector4& ZDRTransformsGetAxisAngleRotation(ZDRTransforms* transforms);
 const ZDRVector3& ZDRTransformsGetEulerRotation(ZDRTransforms* transforms);
-bool ZDRTransformsIsIdentity(ZDRTransforms* transforms); // the effective matrix
+// The effective matrix. Never while constraints are at work: what is saved is the node's own.
+bool ZDRTransformsIsIdentity(ZDRTransforms* transforms);
 // Whether the local matrix alone says what rotation and scale are. It doesn't tell how something
 // flat is turned, which sides are mirrored, unless all are, nor the axis of an angle of 0 or less.
 bool ZDRTransformsPartsAreInMatrix(ZDRTransforms* transforms);
@@ -107,6 +118,20 @@ const ZDRMatrix4x4* ZDRTransformsGetPivotMatrix(ZDRTransforms* transforms); // n
 void ZDRTransformsGetPivotPosition(ZDRVector3* position, const ZDRTransforms* transforms);
 const ZDRVector3* ZDRTransformsGetPivotScale(ZDRTransforms* transforms); // null without pivot
 bool ZDRTransformsPivotIsIdentity(ZDRTransforms* transforms);            // true without pivot
+
+// Constraints write into transforms of their own, which in each frame start from the node's.
+ZDRTransforms* ZDRTransformsGetConstrained(ZDRTransforms* transforms); // made if missing
+void ZDRTransformsBeginConstraints(ZDRTransforms* transforms);
+void ZDRTransformsEndConstraints(ZDRTransforms* transforms); // the node's own are shown again
+bool ZDRTransformsAreConstrained(const ZDRTransforms* transforms);
+// What is on screen: these, or what constraints have made of them. Between two frames that moves
+// along with them.
+ZDRTransforms* ZDRTransformsGetShown(ZDRTransforms* transforms);
+
+// What leads from one pose of a node to another. It turns and scales the node in its own space, and
+// moves it in that of its parent.
+ZDRMatrix4x4 ZDRTransformsGetDifference(const ZDRMatrix4x4& from, const ZDRMatrix4x4& to);
+ZDRMatrix4x4 ZDRTransformsAddDifference(const ZDRMatrix4x4& pose, const ZDRMatrix4x4& difference);
 
 void ZDRTransformsSetParent(ZDRTransforms* transforms, HBObject* observer); // not retained
 HBObject* ZDRTransformsGetParent(const ZDRTransforms* transforms);

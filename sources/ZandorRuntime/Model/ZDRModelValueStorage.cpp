@@ -337,7 +337,8 @@ void ZDRModelValueStorageSetIsAway(
     }
 }
 
-ZDRModelValueScope::ZDRModelValueScope(const ZDRModelValueStorage* storage)
+ZDRModelValueScope::ZDRModelValueScope(ZDRModelValueStorage* storage)
+    : storage(storage)
 {
     std::vector<Item*> items;
     for (auto [address, item] : storage->items) {
@@ -353,12 +354,17 @@ ZDRModelValueScope::ZDRModelValueScope(const ZDRModelValueStorage* storage)
             ZDRValueGetLength(value));
         shown.push_back({item->target, value});
     }
+    // What the application changes while a file is written is seen as ever.
+    storage->keepsNodesOnScreen = true;
     for (const Item* item : items)
         writeUnlessThere(item->target->target, placeOf(item).address, item->modelValue);
+    storage->keepsNodesOnScreen = false;
 }
 
 ZDRModelValueScope::~ZDRModelValueScope()
 {
+    storage->keepsNodesOnScreen = true;
     for (const Shown& each : shown)
         writeUnlessThere(each.target->target, each.target->targetAddress, each.value);
+    storage->keepsNodesOnScreen = false;
 }

@@ -15,7 +15,7 @@ extern HBClass kZDRModelValueStorageItemContextClass;
 struct ZDRModelValueStorageItem : HBObject {
     static constexpr HBClass& kClass = kZDRModelValueStorageItemContextClass;
 
-    int32_t userCount = 1;  // stacks and constraints
+    int32_t userCount = 1;  // stacks of animations
     uint32_t length = 0;    // of the model value, in bytes
     uint64_t timestamp = 0; // the frame in which the object was last written here
     bool isAway = false;    // the object has left the scene: nothing is written into it
@@ -25,14 +25,15 @@ struct ZDRModelValueStorageItem : HBObject {
     HBRef<ZDRValue> modelValue; // as wide as the widest type asked for at the address
 };
 
-// The values that the application set, kept beside those on screen, which animations and
-// constraints write into the objects. Used under the lock of the scene.
+// The values that the application set, kept beside those on screen, which animations write into the
+// objects. Used under the lock of the scene.
 struct ZDRModelValueStorage : HBObject {
     static constexpr HBClass& kClass = kZDRModelValueStorageContextClass;
 
     HBTable<const void*, HBRef<ZDRModelValueStorageItem>> items; // by address
     HBTable<const HBObject*, std::vector<ZDRModelValueStorageItem*>> itemsByObject;
     uint64_t frame = 1;
+    bool keepsNodesOnScreen = false; // while a ZDRModelValueScope writes
 };
 
 uint32_t ZDRModelValueStorageGetTypeID();
@@ -86,10 +87,11 @@ void ZDRModelValueStorageSetTimestamp(
     ZDRModelValueStorage* storage, ZDRModelValueStorageItem* item, uint64_t frame);
 
 // While it lives the objects hold the model values, for those who want the scene as the application
-// has set it up: a file must not keep a pose in between. Afterwards they show what they did before.
+// has set it up: a file must not keep a pose in between. Afterwards they show what they did before,
+// and no node has left the screen meanwhile.
 class ZDRModelValueScope {
 public:
-    explicit ZDRModelValueScope(const ZDRModelValueStorage* storage);
+    explicit ZDRModelValueScope(ZDRModelValueStorage* storage);
     ~ZDRModelValueScope();
     ZDRModelValueScope(const ZDRModelValueScope&) = delete;
     ZDRModelValueScope& operator=(const ZDRModelValueScope&) = delete;
@@ -99,5 +101,6 @@ private:
         HBRef<ZDRModelTarget> target;
         HBRef<ZDRValue> value;
     };
+    HBRef<ZDRModelValueStorage> storage;
     std::vector<Shown> shown;
 };

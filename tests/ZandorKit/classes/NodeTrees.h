@@ -2,6 +2,7 @@
 
 #include "ZandorKit/Vorlane.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
@@ -52,6 +53,7 @@ struct ShownTree {
         ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(scene));
         ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(scene),
             ZDRTransactionGetAtomicTime() + secondsAfterTheFlush, sceneTime);
+        ZDRConstraintManagerApply(ZDRSceneGetControllerManager(scene));
     }
     // What comes after a frame, when its locks have been given back.
     void tellEnds() { ZDRAnimationManagerTriggerCallbacks(ZDRSceneGetAnimationManager(scene)); }

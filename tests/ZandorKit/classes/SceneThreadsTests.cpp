@@ -98,7 +98,8 @@ struct SharedTree {
         for (size_t i = 0; i < nodes.size(); i++) {
             auto shown = publicNode(i)->presentationNode();
             auto parent = shown->parentNode();
-            EXPECT_LE(shown->position().x, 10);
+            // Until the next frame, the lifted one stays where it was seen in the world.
+            EXPECT_TRUE(i == 0 || shown->position().x <= 10) << i << ' ' << shown->position().x;
             for (VORNode* child : shown->childNodes())
                 EXPECT_TRUE(child->isPresentationInstance());
         }

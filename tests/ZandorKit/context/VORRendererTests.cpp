@@ -6,11 +6,13 @@
 #include "LogLines.h"
 #include "SceneRenderer.h"
 #include "TemporaryFolder.h"
+#include "ZandorKit/classes/NodeTrees.h"
 
 #include <algorithm>
 #include <cmath>
 #include <epoxy/gl.h>
 #include <numeric>
+#include <utility>
 
 static constexpr ZDRColor4 kRed{1, 0, 0, 1}, kBlue{0, 0, 1, 1};
 
@@ -532,19 +534,17 @@ TEST_P(VORRenderers, FlyToAnotherPointOfView)
         auto scene = VORScene::scene();
         auto first = makeEye(0), second = makeEye(0);
         first->setPosition({0, 0, 4});
-        second->setPosition(test.place);
-        second->camera()->setYFov(test.yFov);
         for (auto& node : {plane(kRed, {1, 1, 1}), first, second})
             scene->rootNode()->addChildNode(node);
         auto renderer = makeRenderer(scene);
         renderer->setPointOfView(first);
         renderer->render();
-        VORTransaction::begin();
-        VORTransaction::setAnimationDuration(1);
-        VORTransaction::setAnimationTimingFunction(
-            HCMediaTimingFunctionCreateWithName("linear"_hb));
-        renderer->setPointOfView(second);
-        VORTransaction::commit();
+        second->setPosition(test.place); // a moment before the flight
+        second->camera()->setYFov(test.yFov);
+        {
+            AnimatedTransaction transaction;
+            renderer->setPointOfView(second);
+        }
         double start = ZDRTransactionGetAtomicTime();
         auto columns = [&](double time) {
             renderer->setSystemTime(start + time);
@@ -556,6 +556,207 @@ TEST_P(VORRenderers, FlyToAnotherPointOfView)
         EXPECT_EQ(columns(1), test.last);
         renderer->setPointOfView(first); // outside of a transaction there is no flight
         EXPECT_EQ(columns(1), test.first);
+    }
+}
+
+// It begins where the old point of view is and looks where that one did, whatever its constraints
+// have made of it before.
+TEST_P(VORRenderers, FlyToAPointOfViewThatLooksAtSomething)
+{
+    auto red = plane(kRed, {1, 1, 1}), other = VORNode::node();
+    other->setPosition({40, 30, 0});
+    using Constraints = HBArrayOf<VORConstraint>;
+    Constraints atRed{VORLookAtConstraint::lookAtConstraintWithTarget(red)};
+    Constraints atOther{VORLookAtConstraint::lookAtConstraintWithTarget(other)};
+    const struct {
+        const char* name;
+        Constraints before;
+        bool isSetBefore, isSetAfter; // within the transaction of the flight
+    } cases[] = {{"kept", atRed, false, false}, {"new", nullptr, true, false},
+        {"changed", atOther, true, false}, {"changed later", atOther, false, true}};
+    for (auto& [name, before, isSetBefore, isSetAfter] : cases) {
+        auto scene = VORScene::scene();
+        auto first = makeEye(0), goal = makeEye(0);
+        for (auto& node : {red, other, first, goal})
+            scene->rootNode()->addChildNode(node);
+        auto renderer = makeRenderer(scene);
+        renderer->setPointOfView(first);
+        goal->setConstraints(before);
+        renderer->render();
+        goal->setPosition({40, isSetAfter ? 9. : 0., 0});
+        VORTransaction::begin();
+        VORTransaction::setAnimationDuration(1);
+        if (isSetBefore)
+            goal->setConstraints(atRed);
+        renderer->setPointOfView(goal);
+        if (isSetAfter) {
+            goal->setConstraints(atRed);
+            goal->setPosition({40, 0, 0});
+        }
+        VORTransaction::commit();
+        double start = ZDRTransactionGetAtomicTime();
+        auto eyeAt = [&](double time) {
+            renderer->renderAtTime(start + time);
+            return goal->presentationNode()->worldTransform();
+        };
+        EXPECT_TRUE(
+            ZDRMatrix4x4IsApproximativelyEqualToMatrix4x4(eyeAt(0), first->worldTransform(), 1e-6))
+            << name;
+        HCTransform3D end = eyeAt(1);
+        EXPECT_NEAR(end.m[12], 40, 1e-6) << name;
+        EXPECT_NEAR(end.m[8], 1, 1e-6) << name; // it looks along -Z
+    }
+}
+
+TEST_P(VORRenderers, FlyOnToAPointOfViewThatGetsAnotherParentAndHides)
+{
+    auto scene = VORScene::scene();
+    auto first = makeEye(0), goal = makeEye(0), group = VORNode::node();
+    goal->setPosition({10, 0, 0});
+    group->setPosition({0, 10, 0});
+    for (auto& node : {first, goal, group})
+        scene->rootNode()->addChildNode(node);
+    auto renderer = makeRenderer(scene);
+    renderer->setPointOfView(first);
+    renderer->render();
+    {
+        AnimatedTransaction transaction;
+        renderer->setPointOfView(goal);
+        group->addChildNode(goal);
+    }
+    double start = ZDRTransactionGetAtomicTime();
+    for (double time : {0., 0.5, 0.75, 1.}) {
+        goal->setHidden(time > 0.5);
+        renderer->renderAtTime(start + time);
+        HCTransform3D place = goal->presentationNode()->worldTransform();
+        EXPECT_NEAR(place.m[12], 10 * time, 1e-3);
+        EXPECT_NEAR(place.m[13], 10 * time, 1e-3);
+    }
+}
+
+// It can't fly on to where it looks at something: what is hidden is not constrained.
+TEST_P(VORRenderers, FlyOnFromWhereTheyAreWhenTheirPointOfViewMovesOrHides)
+{
+    const struct {
+        const char* name;
+        bool looks, moves;
+        VORVector3 end;
+    } cases[] = {{"moves", false, true, {0, 20, 0}}, {"looks and moves", true, true, {0, 20, 0}},
+        {"looks and hides", true, false, {10, 0, 0}}};
+    for (auto& [name, looks, moves, end] : cases) {
+        auto scene = VORScene::scene();
+        auto first = makeEye(0), goal = makeEye(0);
+        auto group = VORNode::node(), target = VORNode::node();
+        first->setPosition({0, 0, 0});
+        goal->setPosition({10, 0, 0});
+        group->setPosition({0, 10, 0});
+        target->setPosition({0, 10, -5});
+        group->setRotation({0, 0, 1, std::acos(0)});
+        for (auto& node : {first, goal, group, target})
+            scene->rootNode()->addChildNode(node);
+        if (looks)
+            goal->setConstraints({VORLookAtConstraint::lookAtConstraintWithTarget(target)});
+        auto renderer = makeRenderer(scene);
+        renderer->setPointOfView(first);
+        renderer->render();
+        {
+            AnimatedTransaction transaction;
+            renderer->setPointOfView(goal);
+        }
+        double start = ZDRTransactionGetAtomicTime();
+        auto eyeAt = [&](double time) {
+            renderer->renderAtTime(start + time);
+            return goal->presentationNode()->worldTransform();
+        };
+        HCTransform3D before = eyeAt(0.5);
+        if (moves)
+            group->addChildNode(goal);
+        else
+            goal->setHidden(true);
+        VORTransaction::flush();
+        EXPECT_TRUE(ZDRMatrix4x4IsApproximativelyEqualToMatrix4x4(eyeAt(0.5), before, 1e-6))
+            << name;
+        for (double time : {0.75, 1.}) {
+            VORVector3 place, middle{5, 0, 0};
+            ZDRMatrix4x4GetTranslation(eyeAt(time), &place);
+            VORVector3 expected = middle + (end - middle) * (time * 2 - 1);
+            EXPECT_NEAR(ZDRVector3Length(place - expected), 0, 1e-2) << name << " " << time;
+        }
+    }
+}
+
+TEST_P(VORRenderers, FlyOnWhenAConstraintMovesOrHidesTheirPointOfViewWithinAFrame)
+{
+    for (bool hides : {false, true}) {
+        auto scene = VORScene::scene();
+        auto first = makeEye(0), goal = makeEye(0), group = VORNode::node();
+        first->setPosition({0, 0, 0});
+        goal->setPosition({10, 0, 0});
+        for (auto& node : {first, goal, group})
+            scene->rootNode()->addChildNode(node);
+        bool changes = false;
+        auto change = [&](const HBRef<VORNode>& node, const HCTransform3D& place) {
+            if (!std::exchange(changes, false))
+                return place;
+            if (hides)
+                node->setHidden(true);
+            else
+                group->addChildNode(node);
+            VORTransaction::flush();
+            return place;
+        };
+        goal->setConstraints(
+            {VORTransformConstraint::transformConstraintInWorldSpace(true, change)});
+        auto renderer = makeRenderer(scene);
+        renderer->setPointOfView(first);
+        renderer->render();
+        {
+            AnimatedTransaction transaction;
+            renderer->setPointOfView(goal);
+        }
+        double start = ZDRTransactionGetAtomicTime();
+        for (double time : {0.25, 0.5, 0.75, 1.}) {
+            changes = time == 0.5;
+            renderer->renderAtTime(start + time);
+            EXPECT_FALSE(changes);
+            EXPECT_NEAR(goal->presentationNode()->worldTransform().m[12], 10 * time, 1e-2) << hides;
+        }
+    }
+}
+
+// In a picture of another shape than a square, for which the camera computes another matrix.
+TEST_P(VORRenderers, ShowSomethingWhileTheProjectionChanges)
+{
+    auto scene = VORScene::scene();
+    auto eye = makeEye(0);
+    for (auto& node : {plane(kRed, {1, 1, 1}), eye})
+        scene->rootNode()->addChildNode(node);
+    auto renderer = makeRenderer(scene);
+    double start = HBClockNow();
+    auto seenAt = [&](double time) {
+        renderer->setSystemTime(start + time);
+        return redPart(renderer->copySnapshotWithSize({64, 32}));
+    };
+    Rectangle whole = seenAt(0);
+    HCTransform3D wide = eye->camera()->projectionTransform();
+    auto animation = HCBasicAnimationCreate("projectionTransform"_hb);
+    animation->toValue = VORBoxed(wide).object;
+    animation->duration = 1;
+    eye->camera()->addAnimation(animation);
+    VORTransaction::flush();
+    start = ZDRTransactionGetAtomicTime();
+    EXPECT_EQ(seenAt(0), whole);
+    seenAt(1);
+    EXPECT_EQ(seenAt(1.1), whole);
+
+    for (int i = 0; i < 10; i++) {
+        wide.m[0] *= 0.95;
+        VORTransaction::begin();
+        VORTransaction::setAnimationDuration(1);
+        eye->camera()->setProjectionTransform(wide);
+        VORTransaction::commit();
+        start = ZDRTransactionGetAtomicTime();
+        EXPECT_EQ(seenAt(0), whole) << i;
     }
 }
 
@@ -702,6 +903,32 @@ TEST_P(VORRenderers, ShadeWhatRaysMeet)
     auto loaded = makeRenderer(VORScene::sceneWithURL(url));
     loaded->setAutoenablesDefaultLighting(true);
     EXPECT_EQ(bytesOf(loaded->copySnapshotWithSize({64, 64})), bytesOf(picture));
+}
+
+TEST_P(VORRenderers, ShowWhatAppearsWhileTheirSceneIsSaved)
+{
+    TemporaryFolder folder;
+    for (const char* name : {"scene.zdr", "scene.dae"}) {
+        auto scene = VORScene::scene();
+        auto hidden = plane(kRed, {0.5, 1, 1}), added = plane(kRed, {0.5, 1, 1});
+        hidden->setPosition({-0.5, 0, 0});
+        hidden->setHidden(true);
+        added->setPosition({0.5, 0, 0});
+        scene->rootNode()->addChildNode(makeEye(1));
+        scene->rootNode()->addChildNode(hidden);
+        auto renderer = makeRenderer(scene);
+        renderer->render();
+        ASSERT_TRUE(scene->writeToURL(HBURLCreateWithFileSystemPath(folder / name), nullptr,
+            nullptr, [&](float, HBError*, bool*) {
+                if (!hidden->isHidden())
+                    return;
+                hidden->setHidden(false);
+                scene->rootNode()->addChildNode(added);
+                VORTransaction::flush();
+            }));
+        EXPECT_EQ(redPart(renderer->copySnapshotWithSize({64, 64})), (Rectangle{0, 0, 63, 63}))
+            << name;
+    }
 }
 
 struct Releaser : VORSceneRendererDelegate {

@@ -1,5 +1,6 @@
 #include "Host/Base/HBArrayOf.h"
 #include "ZandorRuntime/Controllers/ZDRConstraintManager.h"
+#include "ZandorRuntime/Model/ZDRModelTarget.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
 #include "../Animation/AnimatedScene.h"
@@ -22,6 +23,7 @@ struct ZDRConstraints : AnimatedScene {
     {
         evaluate(time);
         ZDRConstraintManagerApply(ZDRSceneGetControllerManager(scene));
+        ZDRNodeGetWorldMatrix(constrained); // which is drawn
         ZDRAnimationManagerTriggerCallbacks(manager);
     }
 
@@ -41,7 +43,7 @@ struct ZDRConstraints : AnimatedScene {
 
     const ZDRMatrix4x4& shown() const
     {
-        return ZDRTransformsGetTransformMatrix(ZDRNodeGetTransform(constrained));
+        return ZDRTransformsGetMatrix(ZDRNodeGetTransform(constrained));
     }
     void expectAxis(int row, const ZDRVector3& axis)
     {
@@ -102,8 +104,9 @@ TEST_F(ZDRConstraints, LookStraightBehindAndNowhere)
 TEST_F(ZDRConstraints, BuildOnEachOtherAndLeaveTheModelAlone)
 {
     auto moveRight =
-        ZDRConstraintCreateProcedural([](ZDRConstraint*, ZDRNode* node, ZDRModelTarget* target) {
-            ZDRMatrix4x4 moved = ZDRTransformsGetTransformMatrix(ZDRNodeGetTransform(node));
+        ZDRConstraintCreateProcedural([](ZDRConstraint*, ZDRNode*, ZDRModelTarget* target) {
+            ZDRMatrix4x4 moved;
+            ZDRGetValue(target->target, target->targetAddress, &moved, sizeof moved);
             ZDRMatrix4x4Translate(&moved, {1, 0, 0});
             ZDRSetValue(target->target, target->targetAddress, &moved, sizeof moved);
         });
@@ -124,6 +127,7 @@ TEST_F(ZDRConstraints, BuildOnEachOtherAndLeaveTheModelAlone)
 
 TEST_F(ZDRConstraints, BlendWithinTheirTransaction)
 {
+    frame();
     setConstraints({lookAt({-1, 0, 0}, false)}, 1);
     double start = ZDRTransactionGetAtomicTime();
     frame(start);
