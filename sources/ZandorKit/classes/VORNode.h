@@ -66,10 +66,12 @@ struct VORNode : VOREntity {
     HBRef<VORNode> presentationNode() const; // always the same
     HBRef<VORAnimatable> presentationInstance() const override;
 
-    // Copies share light, camera and geometry. copy() leaves out the children, clone() takes them
-    // along, and flattenedClone() merges all they draw into one geometry, which within a
-    // transaction comes with its end. It has moving nodes where they are seen at that moment, shows
-    // the hidden ones, too, and forgets how opaque each is.
+    // Copies share light, camera and geometry, and have no constraints, filters, attributes and
+    // fixed box. copy() leaves out the children, clone() takes them along, and flattenedClone()
+    // merges all they draw into one geometry, which within a transaction comes with its end. It has
+    // moving nodes where they are seen at that moment, shows the hidden ones, too, and forgets how
+    // opaque each is. Characters keep the pose that they have, unless one is all there is to merge:
+    // then the clone follows its joints. Floors are left out.
     HBRef<VORNode> copy() const { return VORCopy(this); }
     HBRef<VORNode> clone() const;
     HBRef<VORNode> flattenedClone() const;
@@ -163,9 +165,9 @@ struct VORNode : VOREntity {
         const VORVector3& to, const HBRef<HBDictionary>& options = nullptr) const;
 
     // Around all that is drawn below the node, in its own space. False, with nothing written, when
-    // there is nothing. Characters and blended shapes count as they are at rest; the presentation
-    // node knows them as they are seen, and its box leaves out what is hidden. A fixed box takes
-    // the place of the computed one, and null removes it.
+    // there is nothing. Characters and blended shapes count by their meshes, which can lie
+    // elsewhere; the presentation node knows them as they are seen, and its box leaves out what is
+    // hidden. A fixed box takes the place of the computed one, and null removes it.
     bool getBoundingBoxMin(VORVector3* minimum, VORVector3* maximum) const;
     void setBoundingBoxMin(const VORVector3* minimum, const VORVector3* maximum);
     bool getBoundingSphereCenter(VORVector3* center, double* radius) const;

@@ -36,6 +36,8 @@ bool VORNode::getBoundingBoxMin(VORVector3* minimum, VORVector3* maximum) const
     if (isPresentationInstance()) {
         auto node = nodeRef();
         ZDREntityLockScene lock(node);
+        if (!ZDRGetSceneID(node)) // what it shows may be in scenes, each with a lock of its own
+            return model<VORNode>()->getBoundingBoxMin(minimum, maximum);
         if (!ZDRGetBoundingBox(node, true, &part.minimum, &part.maximum))
             return false;
         write(part, minimum, maximum);
@@ -87,6 +89,8 @@ bool VORNode::getBoundingSphereCenter(VORVector3* center, double* radius) const
     if (isPresentationInstance()) {
         auto node = nodeRef();
         ZDREntityLockScene lock(node);
+        if (!ZDRGetSceneID(node))
+            return model<VORNode>()->getBoundingSphereCenter(center, radius);
         if (ZDRGetBoundingSphere(node, true, &part))
             sphere = part;
     } else {

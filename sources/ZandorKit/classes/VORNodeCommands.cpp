@@ -3,13 +3,18 @@
 #include "ZandorKit/classes/VORNodeInternal.h"
 #include "ZandorRuntime/Controllers/ZDRMorph.h"
 #include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Controllers/ZDRSkin.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
+#include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 #include "ZandorRuntime/Utils/ZDRFlattening.h"
+
+#include <deque>
+#include <map>
 
 // Values and attachments
 
@@ -43,15 +48,59 @@ static void setBoundingBox(ZDRNode* node, HBObject* arguments)
     ZDRNodeSetBoundingBox(node, &box);
 }
 
+// Calls the function for what other nodes may show, too, or null.
+template <class Function> static void forEachShape(ZDRNode* node, Function&& function)
+{
+    if (const ZDRGeometry* geometry = node->geometry) {
+        function(node->geometry);
+        for (ZDRMaterial* material : HBEach<ZDRMaterial>(geometry->materials))
+            function(material);
+    }
+    if (const ZDRSkinner* skinner = ZDRNodeGetSkinner(node))
+        function(ZDRSkinnerGetSkin(skinner));
+    if (const ZDRMorpher* morpher = ZDRNodeGetMorpher(node))
+        function(ZDRMorpherGetMorph(morpher));
+}
+
+namespace {
+
+// What a tree outside all scenes shows may be shown by scenes as well, and other threads draw them.
+// Where several are locked, the older ones come first.
+class ShapesLock {
+public:
+    explicit ShapesLock(ZDRNode* tree)
+    {
+        if (ZDRGetSceneID(tree))
+            return; // its lock is that of its shapes
+        std::map<uint64_t, ZDREntity*> shapes;
+        ZDRNodeApplyHierarchy(tree, [&shapes](ZDRNode* node) {
+            forEachShape(node, [&shapes](ZDREntity* shape) {
+                if (uint64_t sceneID = shape ? ZDRGetSceneID(shape) : 0)
+                    shapes.emplace(sceneID, shape);
+            });
+            return kZDRNodeWalkOn;
+        });
+        for (auto [sceneID, shape] : shapes)
+            locks.emplace_back(shape);
+    }
+
+private:
+    std::deque<ZDREntityLockScene> locks;
+};
+
+} // namespace
+
 // The geometry stays the one that the public object stands for.
-static void flatten(ZDRNode*, HBObject* arguments)
+static void flatten(ZDRNode* clone, HBObject* arguments)
 {
     auto list = static_cast<HBArray*>(arguments);
     auto source = list->at<ZDRNode>(0);
     auto geometry = list->at<ZDRGeometry>(1);
     ZDREntityLockScene lock(source);
+    ShapesLock shapesLock(source);
     ZDRGeometrySetBoundingBox(geometry, nullptr); // that of the public tree
-    if (auto merged = ZDRCreateFlattenedGeometryFromNodeHierarchy(source))
+    bool bendsItself = ZDRNodeGetSkinner(clone) || ZDRNodeGetMorpher(clone);
+    if (auto merged = ZDRCreateFlattenedGeometryFromNodeHierarchy(source, true, bendsItself))
         ZDRGeometryCopy(merged, geometry);
 }
 

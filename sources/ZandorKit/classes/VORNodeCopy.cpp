@@ -1,10 +1,23 @@
 // Copies of nodes. All of it happens in one immediate transaction: the runtime has the whole copy
 // when the application gets it.
 
+#include "ZandorKit/classes/VORFloor.h"
 #include "ZandorKit/classes/VORNodeInternal.h"
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
+
+// False while the geometry or the skinner that it was given is on its way to the runtime. The
+// skinner then bends that geometry, whatever it has bent until now.
+static bool hasShownItsShape(const VORNode* node)
+{
+    auto geometry = node->geometry();
+    auto skinner = node->skinner();
+    auto core = node->nodeRef();
+    ZDREntityLockScene lock(core);
+    return ZDRNodeGetGeometry(core) == (geometry ? geometry->geometryRef().get() : nullptr)
+        && ZDRNodeGetSkinner(core) == (skinner ? skinner->skinnerRef().get() : nullptr);
+}
 
 void VORNode::copyTo(VORAnimatable* copy) const
 {
@@ -27,7 +40,7 @@ void VORNode::copyTo(VORAnimatable* copy) const
     node->setRendererDelegate(rendererDelegate());
     auto skinner = this->skinner();
     node->setSkinner(skinner ? skinner->copy() : nullptr);
-    if (skinner) // which may bend another geometry than that of its node
+    if (skinner && hasShownItsShape(this)) // it may bend another geometry than that of its node
         node->skinner()->setBaseGeometry(skinner->baseGeometry());
     auto morpher = this->morpher();
     node->setMorpher(morpher ? morpher->copy() : nullptr);
@@ -45,16 +58,24 @@ HBRef<VORNode> VORNode::copyTree() const
     return copy;
 }
 
-// Gizmos have none.
-static void findClones(const VORNode* source, const VORNode* clone, ZDRNodeClones* clones)
+// Calls the function for each child and its clone. Gizmos have none.
+template <class Function>
+static void forEachCloned(const VORNode* source, const VORNode* clone, Function&& function)
 {
-    clones->set(source->nodeRef().get(), clone->nodeRef().get());
     auto children = source->childNodes(), cloned = clone->childNodes();
     int64_t next = 0;
     for (VORNode* child : children) {
         if (!child->isGizmo() && next < cloned.count())
-            findClones(child, cloned.at(next++), clones);
+            function(child, cloned.at(next++));
     }
+}
+
+static void findClones(const VORNode* source, const VORNode* clone, ZDRNodeClones* clones)
+{
+    clones->set(source->nodeRef().get(), clone->nodeRef().get());
+    forEachCloned(source, clone, [clones](const VORNode* child, const VORNode* cloned) {
+        findClones(child, cloned, clones);
+    });
 }
 
 // The runtime's tree may still lack nodes that have been added to the original.
@@ -79,11 +100,8 @@ static void transposeSkeletons(const VORNode* node, const ZDRNodeClones& clones)
 void VORNode::copyAnimationsOfTreeTo(VORNode* copy) const
 {
     copyAnimationsTo(copy);
-    auto children = childNodes(), copies = copy->childNodes();
-    if (children.count() != copies.count())
-        return VORKitLogErr("error while transposing animations to cloned tree");
-    for (int64_t i = 0; i < children.count(); i++)
-        children.at(i)->copyAnimationsOfTreeTo(copies.at(i));
+    forEachCloned(this, copy,
+        [](const VORNode* child, VORNode* cloned) { child->copyAnimationsOfTreeTo(cloned); });
 }
 
 HBRef<VORNode> VORNode::clone() const
@@ -97,9 +115,22 @@ HBRef<VORNode> VORNode::clone() const
     return clone;
 }
 
+// Whether it draws something that is merged.
+static bool drawsAShape(const VORNode* node)
+{
+    auto geometry = node->geometry();
+    return geometry && !node->isGizmo() && !HBCast<VORFloor>(geometry);
+}
+
 HBRef<VORNode> VORNode::flattenedClone() const
 {
     auto clone = copy();
+    auto others = childNodesPassingTest(
+        [](const HBRef<VORNode>& node, bool* stop) { return *stop = drawsAShape(node); });
+    if (!others.isEmpty()) { // else it goes on to bend its own geometry
+        clone->setSkinner(nullptr);
+        clone->setMorpher(nullptr);
+    }
     auto geometry = VORGeometry::geometry();
     VORVector3 minimum, maximum;
     if (getBoundingBoxMin(&minimum, &maximum)) { // until the geometry is there

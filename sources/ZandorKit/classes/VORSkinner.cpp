@@ -9,9 +9,21 @@
 #include "ZandorRuntime/Core/ZDRNode.h"
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 
 static constexpr uint32_t kSetSkeleton = 0;
+
+struct VORSkinnerReserved : VORAnimatableReserved {
+    // The skeleton that was set last, and how many are on their way to the runtime.
+    HBWeak<ZDRNode> skeleton;
+    std::atomic<int32_t> awaitedCount = 0;
+
+    static VORSkinnerReserved& of(VORSkinner* skinner)
+    {
+        return skinner->state<VORSkinnerReserved>();
+    }
+};
 
 // Such as the node above the old one.
 static bool isAboveJoints(const ZDRNode* skeleton, const ZDRSkinner* skinner)
@@ -33,6 +45,7 @@ static bool apply(HBObject* object, uint64_t commandID, HBObject* arguments, HBS
     else if (!ZDRSkinnerTransposeSkeleton(skinner, skeleton)
         && !ZDRSkinnerTransposeSkeletonUsingNodeNames(skinner, skeleton))
         VORKitLogWarn("failed to transpose skeleton");
+    VORSkinnerReserved::of(static_cast<VORSkinner*>(object)).awaitedCount--;
     return true;
 }
 
@@ -51,7 +64,7 @@ constinit VORClass kVORSkinnerClass{{
 }};
 
 VORSkinner::VORSkinner()
-    : VORAnimatable(std::make_unique<VORAnimatableReserved>())
+    : VORAnimatable(std::make_unique<VORSkinnerReserved>())
 {
 }
 
@@ -67,10 +80,21 @@ HBRef<ZDRSkinner> VORSkinner::skinnerRef() const
 
 HBRef<VORObject> VORSkinner::createCopy() const
 {
-    auto skinner = skinnerRef();
-    ZDREntityLockScene lock(skinner);
-    auto copy = ZDRSkinnerCreateCopy(skinner);
-    return skinnerWithSkinnerRef(copy);
+    auto& own = state<VORSkinnerReserved>();
+    bool awaitsSkeleton = own.awaitedCount;
+    HBRef<ZDRSkinner> core;
+    {
+        auto skinner = skinnerRef();
+        ZDREntityLockScene lock(skinner);
+        core = ZDRSkinnerCreateCopy(skinner);
+    }
+    auto copy = skinnerWithSkinnerRef(core);
+    if (awaitsSkeleton) {
+        VORImmediateTransactionScope scope;
+        auto skeleton = own.skeleton.get();
+        copy->setSkeleton(VORNode::nodeWithNodeRef(skeleton));
+    }
+    return copy;
 }
 
 HBRef<VORNode> VORSkinner::skeleton() const
@@ -82,7 +106,11 @@ HBRef<VORNode> VORSkinner::skeleton() const
 
 void VORSkinner::setSkeleton(const HBRef<VORNode>& skeleton)
 {
-    post<VORSkinner>(kSetSkeleton, skeleton ? skeleton->coreObject().get() : nullptr);
+    auto& own = state<VORSkinnerReserved>();
+    auto core = skeleton ? skeleton->nodeRef() : nullptr;
+    own.skeleton = core;
+    own.awaitedCount++;
+    post<VORSkinner>(kSetSkeleton, core);
 }
 
 int64_t VORSkinner::countOfJoints() const

@@ -8,11 +8,12 @@ struct ZDRSkinner;
 
 extern VORClass kVORSkinnerClass;
 
-// Bends a node's geometry with the joints of a skeleton. Loaded characters have one. A copied
-// character follows the joints of the original until it gets a skeleton of its own:
+// Bends a node's geometry with the joints of a skeleton. Loaded characters have one. The clone of a
+// node above both the mesh and its joints has joints of its own. A copy of the mesh alone follows
+// those of the original until it gets others:
 //
-//   auto twin = character->clone();
-//   twin->skinner()->setSkeleton(twin->childNodeWithName("hips"_hb));
+//   auto twin = mesh->copy();
+//   twin->skinner()->setSkeleton(otherHips);
 //
 // Each node has a skinner of its own. One that is set for a second node, such as a coat with the
 // vertices of the body, is copied.
@@ -40,5 +41,6 @@ protected:
 
 private:
     friend VORNode;
+    friend struct VORSkinnerReserved;
     HBWeak<VORNode> node; // that it belongs to
 };

@@ -115,8 +115,11 @@ void VORTransaction::setValue(const VORBoxed& value, const HBRef<HBString>& key)
     ZDRTransactionSetValue(key, value.object);
 }
 
+// What waits would come back over what is set from now on.
 void VORTransaction::setImmediateMode(bool isImmediate)
 {
+    if (isImmediate)
+        flush();
     ZDRTransactionSetImmediateMode(isImmediate);
 }
 
@@ -185,7 +188,7 @@ VORImmediateTransactionScope::VORImmediateTransactionScope()
     if (!isOutermost)
         return;
     VORTransaction::begin();
-    VORTransaction::setImmediateMode(true);
+    ZDRTransactionSetImmediateMode(true); // without a flush, which waits for frames
 }
 
 VORImmediateTransactionScope::~VORImmediateTransactionScope()

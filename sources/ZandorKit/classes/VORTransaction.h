@@ -17,9 +17,10 @@ extern VORClass kVORTransactionClass;
 // Such a way begins with the flush, on the clock of HBClockNow, whatever time a renderer was given.
 //
 // Changes outside begin and commit are applied without animation, when the main loop is about to
-// wait or with the next flush. Each thread has transactions of its own, and everything here is
-// about the innermost one of the calling thread. While any thread has one open, those that were
-// committed meanwhile wait.
+// wait or with the next flush. A duration that is set there holds for all that the thread changes
+// from then on, and a completion block is never called. Each thread has transactions of its own,
+// and everything here is about the innermost one of the calling thread. While any thread has one
+// open, those that were committed meanwhile wait.
 //
 // A program with a loop of its own calls HBMainQueueRun() in it, or no completion block is ever
 // called. One that has no loop and neither draws nor saves calls flush() now and then: until then
@@ -52,7 +53,9 @@ struct VORTransaction : VORObject {
     static HBRef<HBObject> valueForKey(const HBRef<HBString>& key);
     static void setValue(const VORBoxed& value, const HBRef<HBString>& key);
 
-    // Changes reach the runtime before their setters return, and don't animate.
+    // Changes reach the runtime before their setters return, and don't animate. What has been
+    // committed before is applied first. What an open transaction has changed comes with its end,
+    // and over them.
     static void setImmediateMode(bool isImmediate);
 
     // Hands a change to the runtime. The function gets the object, the number, the arguments and
@@ -76,8 +79,8 @@ public:
     VORTransactionScope& operator=(const VORTransactionScope&) = delete;
 };
 
-// The same in immediate mode. Inside another one it does nothing, so that a copy of many objects is
-// one transaction.
+// The same in immediate mode, for new objects: what has been committed before goes on waiting.
+// Inside another one it does nothing, so that a copy of many objects is one transaction.
 class VORImmediateTransactionScope {
 public:
     VORImmediateTransactionScope();

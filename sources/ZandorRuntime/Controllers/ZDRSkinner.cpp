@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cfloat>
+#include <unordered_set>
 #include <utility>
 
 // Skin, skeleton and joints
@@ -46,7 +47,8 @@ HBRef<ZDRNode> ZDRSkinnerGetSkeleton(const ZDRSkinner* skinner)
 void ZDRSkinnerSetSkeleton(ZDRSkinner* skinner, ZDRNode* skeleton)
 {
     skinner->skeleton = skeleton;
-    skinner->keptSkeleton = nullptr;
+    skinner->keptNodes.clear();
+    skinner->keptNodesAreOld = true;
 }
 
 HBRef<HBArray> ZDRSkinnerGetJoints(const ZDRSkinner* skinner)
@@ -68,6 +70,7 @@ void ZDRSkinnerSetJoints(ZDRSkinner* skinner, HBArray* joints)
     skinner->joints = joints;
     skinner->jointsAbove.clear();
     skinner->jointMatrices.clear();
+    skinner->keptNodesAreOld = true;
     if (joints) {
         for (ZDRNode* joint : HBEach<ZDRNode>(joints))
             ZDRNodeSetIsJoint(joint, true);
@@ -113,12 +116,42 @@ static void letGoOfJointsAbove(ZDRSkinner* skinner, ZDRNode* node)
     }
 }
 
-// What stands between it and the joints places them, also when the rest of the character has gone.
-static void keepSkeletonUnlessAbove(ZDRSkinner* skinner, const ZDRNode* node)
+// The highest node above a joint that isn't above the other node as well. Null for a joint that is.
+static ZDRNode* highestNodeBeside(const ZDRNode* node, ZDRNode* joint)
 {
-    auto skeleton = skinner->skeleton.get();
-    bool isAbove = skeleton && ZDRNodeHasChildNode(skeleton, node);
-    skinner->keptSkeleton = isAbove ? nullptr : skeleton;
+    int32_t depth = ZDRNodeGetDepth(node), jointDepth = ZDRNodeGetDepth(joint);
+    for (; depth > jointDepth; depth--)
+        node = node->parent;
+    ZDRNode* highest = nullptr;
+    for (; joint != node; joint = joint->parent) {
+        highest = joint;
+        if (jointDepth > depth)
+            jointDepth--;
+        else
+            node = node->parent;
+    }
+    return highest;
+}
+
+// Under the lock of the joints.
+static void keepWhatPlaces(const HBArray* joints, ZDRSkinner* skinner, const ZDRNode* node)
+{
+    std::vector<ZDRSkinner::KeptNode> kept;
+    std::unordered_set<const ZDRNode*> known{nullptr};
+    for (ZDRNode* joint : HBEach<ZDRNode>(joints)) {
+        ZDRNode* highest = highestNodeBeside(node, joint);
+        if (known.insert(highest).second)
+            kept.push_back({highest, highest->parent});
+    }
+    skinner->keptNodes.swap(kept); // the old ones go last
+    skinner->keptNodesAreOld = false;
+}
+
+static bool keepsWhatPlacesJoints(const ZDRSkinner* skinner)
+{
+    return !skinner->keptNodesAreOld
+        && std::ranges::all_of(
+            skinner->keptNodes, [](const auto& kept) { return kept.node->parent == kept.parent; });
 }
 
 static bool findClones(ZDRNode* old, ZDRNode* clone, ZDRNodeClones* clones)
@@ -317,6 +350,8 @@ static bool updatePose(ZDRSkinner* skinner, ZDRNode* node)
         hasMoved = hasMoved || !(matrix == skinner->jointMatrices[i]);
         skinner->jointMatrices[i] = matrix;
     }
+    if (!keepsWhatPlacesJoints(skinner))
+        keepWhatPlaces(joints, skinner, node);
     skinner->poseCount += hasMoved;
     if (std::exchange(skinner->boxIsOld, false) || hasMoved)
         ZDRNodeBoundingBoxDidUpdate(node);
@@ -375,8 +410,19 @@ bool ZDRSkinnerUpdateCurrentMesh(ZDRSkinner* skinner, ZDRNode* node)
 {
     bool isShown = update(skinner, node);
     letGoOfJointsAbove(skinner, node);
-    keepSkeletonUnlessAbove(skinner, node);
     return isShown;
+}
+
+void ZDRSkinnerNodeDidMove(ZDRSkinner* skinner, ZDRNode* node)
+{
+    skinner->keptNodesAreOld = true;
+    if (!skinner->joints || !skinner->joints->count())
+        return;
+    JointsLock lock(skinner, node);
+    if (!lock.isOpen)
+        return;
+    keepWhatPlaces(lock.joints, skinner, node);
+    letGoOfJointsAbove(skinner, node);
 }
 
 void ZDRSkinnerMakeCurrentMesh(ZDRSkinner* skinner, ZDRNode* node)

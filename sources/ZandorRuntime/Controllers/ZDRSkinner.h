@@ -23,8 +23,16 @@ struct ZDRSkinner : ZDREntity {
     static constexpr HBClass& kClass = kZDRSkinnerContextClass;
 
     HBRef<ZDRSkin> skin;
-    HBWeak<ZDRNode> skeleton;    // the root of the joints
-    HBRef<ZDRNode> keptSkeleton; // the same, while it is not above the skinner's own node
+    HBWeak<ZDRNode> skeleton; // the root of the joints
+    // The highest nodes above the joints, without those that are above the skinner's own node, too:
+    // they and the skinner would keep each other. They are looked for again when one of them has
+    // another parent, or when the skinner's node has moved.
+    struct KeptNode {
+        HBRef<ZDRNode> node;
+        const ZDRNode* parent;
+    };
+    std::vector<KeptNode> keptNodes;
+    bool keptNodesAreOld = true;
 
     // Of ZDRNode, in the skin's order. Joints above the skinner's own node keep it and are not kept
     // by it: empty nodes with their names have their places.
@@ -84,6 +92,9 @@ bool ZDRSkinnerTransposeSkeleton(
     ZDRSkinner* skinner, ZDRNode* skeleton, const ZDRNodeClones& clones);
 
 void ZDRSkinnerInputGeometryDidChange(ZDRSkinner* skinner, ZDRGeometry* geometry);
+// The node has left its place in a tree, or has got one. What places the joints stays as long as
+// the skinner, also when the rest of the character goes before the next frame.
+void ZDRSkinnerNodeDidMove(ZDRSkinner* skinner, ZDRNode* node);
 bool ZDRSkinnerForcesSoftwareRendering(const ZDRSkinner* skinner);
 void ZDRSkinnerSetForcesSoftwareRendering(ZDRSkinner* skinner, bool flag);
 bool ZDRSkinnerUsesSoftwareRendering(const ZDRSkinner* skinner);

@@ -201,6 +201,8 @@ static ZDRVector3 anyPerpendicular(ZDRVector3 normal)
 
 static ZDRVector4 makeTangent(const Directions& sums, const ZDRVector3& normal)
 {
+    if (normal == ZDRVector3{}) // there a normal map shows nothing, as without tangents
+        return {0, 0, 0, 1};
     ZDRVector3 u = sums.u.get(), bitangent;
     ZDRVector3 tangent = u - normal * ZDRVector3Dot(normal, u);
     if (!(ZDRVector3Dot(tangent, tangent) > 0) || !isFinite(tangent))

@@ -326,6 +326,12 @@ static HBRef<ZDRNode> unlink(ZDRNode* node)
     return kept;
 }
 
+void ZDRNodeMarkSkinnerHolders(ZDRNode* node)
+{
+    for (; node && !(node->flags & kZDRNodeMayHoldSkinners); node = node->parent)
+        ZDRNodeSetFlag(node, kZDRNodeMayHoldSkinners, true);
+}
+
 static void link(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
 {
     assert(!previous || previous->parent == parent);
@@ -341,6 +347,20 @@ static void link(ZDRNode* parent, HBRef<ZDRNode> taken, ZDRNode* previous)
     ZDRNodeTransformDidChange(child);
     if (!(child->flags & kZDRNodeWorldOpacityDirty))
         ZDRNodeMarkWorldOpacityDirty(child);
+    if (child->flags & kZDRNodeMayHoldSkinners)
+        ZDRNodeMarkSkinnerHolders(parent);
+}
+
+// In a scene nodes do so themselves when they come and go.
+static void tellSkinners(ZDRNode* tree)
+{
+    ZDRNodeApplyHierarchy(tree, [](ZDRNode* node) {
+        if (!(node->flags & kZDRNodeMayHoldSkinners))
+            return kZDRNodeWalkSkipChildren;
+        if (ZDRSkinner* skinner = ZDRNodeGetSkinner(node))
+            ZDRSkinnerNodeDidMove(skinner, node);
+        return kZDRNodeWalkOn;
+    });
 }
 
 namespace {
@@ -389,6 +409,7 @@ static void moveWithinScene(ZDRNode* parent, ZDRNode* child, FindPrevious&& find
     if (parent != old)
         ZDRSceneNodeHasAnotherParent(ZDRGetScene(child).get(), child);
     ZDRNodeLookDidChange(child, before);
+    tellSkinners(child);
 }
 
 // The child after which it comes is looked for when it has left its old place. Nothing changes when
@@ -407,7 +428,7 @@ static void insert(ZDRNode* parent, ZDRNode* child, FindPrevious&& findPrevious)
     ZDRNodeRemoveFromParentNode(child);
     link(parent, std::move(taken), findPrevious());
     if (!sceneID && !ZDRGetSceneID(child))
-        return;
+        return tellSkinners(child);
     ZDRNodeMoveToScene(child, sceneID);
     ZDRNodeUpdateVisibility(child, ZDRNodeAppearance::Shown);
 }
@@ -437,7 +458,10 @@ void ZDRNodeRemoveFromParentNode(ZDRNode* node)
         return;
     assert(ZDRSceneIsOpenHere(ZDRGetSceneID(node)));
     HBRef<ZDRNode> kept = unlink(node);
-    ZDRSetSceneID(node, 0);
+    if (ZDRGetSceneID(node))
+        ZDRSetSceneID(node, 0);
+    else
+        tellSkinners(node);
 }
 
 // Places

@@ -42,8 +42,9 @@ enum ZDRNodeFlag : uint32_t {
     kZDRNodeHasFilters = 0x8000,
     kZDRNodeHasLevelsOfDetail = 0x10000,
     kZDRNodeHasConstraints = 0x20000,
-    kZDRNodeIsGizmo = 0x40000, // left out of archives
-    kZDRNodeWasSeen = 0x80000, // its world matrix has been asked for since it appeared
+    kZDRNodeIsGizmo = 0x40000,          // left out of archives
+    kZDRNodeWasSeen = 0x80000,          // its world matrix has been asked for since it appeared
+    kZDRNodeMayHoldSkinners = 0x100000, // it or a node below it has or had one
 };
 
 // An element of the scene graph: a place in the space of its parent, and what is drawn, lit or seen

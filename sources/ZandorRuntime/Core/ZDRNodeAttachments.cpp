@@ -104,6 +104,10 @@ static void updateSkinnerInput(ZDRNode* node)
 void ZDRNodeSetSkinner(ZDRNode* node, ZDRSkinner* skinner)
 {
     setEntityAttachment(node, kZDRSkinnerKey, kZDRNodeHasSkinner, skinner);
+    if (skinner) {
+        ZDRNodeMarkSkinnerHolders(node);
+        ZDRSkinnerNodeDidMove(skinner, node);
+    }
     updateSkinnerInput(node);
     ZDRNodeGeometryDidUpdate(node);
 }
@@ -350,6 +354,8 @@ void ZDRNodeSetSceneID(HBObject* object, uint64_t sceneID, bool isIn)
 {
     auto node = static_cast<ZDRNode*>(object);
     auto scene = ZDRSceneGetSceneWithSceneID(sceneID);
+    if (ZDRSkinner* skinner = ZDRNodeGetSkinner(node))
+        ZDRSkinnerNodeDidMove(skinner, node);
     if (scene && isIn) {
         setIsAway(scene, node, false);
         ZDRNodeRegisterWithScene(node, scene);

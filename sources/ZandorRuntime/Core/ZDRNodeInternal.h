@@ -13,6 +13,9 @@ bool ZDRNodeShowAt(ZDRNode* node, const ZDRMatrix4x4& place);
 // only turned keeps the place that it was given.
 void ZDRNodeStayAt(ZDRNode* node, const ZDRMatrix4x4& seen);
 
+// The node has got a skinner, or something that may hold one. So all above it may, too.
+void ZDRNodeMarkSkinnerHolders(ZDRNode* node);
+
 // The world opacity of the subtree must be computed anew. With a scene, each node that was up to
 // date is announced to it.
 void ZDRNodeMarkWorldOpacityDirty(ZDRNode* node, ZDRScene* scene = nullptr);

@@ -1,5 +1,7 @@
 #include "ZandorRuntime/Utils/ZDRFlattening.h"
 
+#include "ZandorRuntime/Controllers/ZDRMorpher.h"
+#include "ZandorRuntime/Controllers/ZDRSkinner.h"
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
 #include "ZandorRuntime/Core/ZDRIndexReader.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
@@ -32,10 +34,11 @@ struct Part {
     int64_t vertexCount;
 };
 
-// What draws in the same way: | type 2 | double-sided 1 | opaque 1 |
+// What draws in the same way: | type 2 | no normals 1 | double-sided 1 | opaque 1 |
 using Kind = int32_t;
 constexpr Kind kOpaque = 1;
 constexpr Kind kDoubleSided = 2;
+constexpr Kind kLacksNormals = 4; // they become zeros, for which the engine makes some
 
 bool isOpaque(ZDRMaterial* material)
 {
@@ -48,8 +51,9 @@ bool isOpaque(ZDRMaterial* material)
 
 class Flattener {
 public:
-    explicit Flattener(bool mergeTransparent)
+    Flattener(bool mergeTransparent, bool atRest)
         : mergeTransparent(mergeTransparent)
+        , atRest(atRest)
     {
     }
 
@@ -58,6 +62,7 @@ public:
 
 private:
     void collectNode(ZDRNode* node);
+    ZDRMesh* meshOf(ZDRNode* node) const;
     void mergeGroups();
     void mergeParts(const std::vector<Part>& parts, bool merge);
     void giveAllPartsAMaterial();
@@ -66,7 +71,7 @@ private:
     HBRef<ZDRMeshSource> createSource(
         ZDRMeshSourceSemantic semantic, int64_t inputSet, int64_t componentCount) const;
 
-    bool mergeTransparent;
+    bool mergeTransparent, atRest;
     // Of the nodes from the start to the current one, into the space of the start.
     std::vector<ZDRMatrix4x4> matrices;
     std::vector<Instance> instances;
@@ -99,13 +104,31 @@ void Flattener::collect(ZDRNode* start)
     ZDRNodeIterateTree(start, callbacks, false, this);
 }
 
+// Null for what isn't merged.
+ZDRMesh* Flattener::meshOf(ZDRNode* node) const
+{
+    if (!node->geometry || ZDRNodeIsGizmo(node) || ZDRNodeGetFloor(node))
+        return nullptr;
+    ZDRSkinner* skinner = atRest ? nullptr : ZDRNodeGetSkinner(node);
+    if (ZDRMesh* bent = skinner ? ZDRSkinnerGetSkinnedMesh(skinner, node) : nullptr)
+        return bent;
+    ZDRMorpher* morpher = atRest ? nullptr : ZDRNodeGetMorpher(node);
+    if (!morpher)
+        return ZDRGeometryGetMesh(node->geometry);
+    ZDRMorpherUpdateIfNeeded(morpher, node);
+    return ZDRMorpherGetMorphedMesh(morpher);
+}
+
 void Flattener::collectNode(ZDRNode* node)
 {
     ZDRGeometry* geometry = node->geometry;
-    ZDRMesh* mesh = geometry && !ZDRNodeIsGizmo(node) ? ZDRGeometryGetMesh(geometry) : nullptr;
+    ZDRMesh* mesh = meshOf(node);
     if (!mesh || !ZDRMeshGetVertices(mesh) || !ZDRMeshGetElementsCount(mesh))
         return;
-    Instance instance{mesh, matrices.back(), ZDRMatrix4x4IsMirror(matrices.back()), vertexCount,
+    const ZDRSkinner* skinner = atRest ? nullptr : ZDRNodeGetSkinner(node);
+    bool isBentMirrored = skinner && ZDRSkinnerMirrorsMesh(skinner, mesh);
+    Instance instance{mesh, matrices.back(),
+        ZDRMatrix4x4IsMirror(matrices.back()) != isBentMirrored, vertexCount,
         ZDRVertexReader(ZDRMeshGetVertices(mesh)).count()};
     vertexCount += instance.vertexCount;
 
@@ -119,7 +142,8 @@ void Flattener::collectNode(ZDRNode* node)
             part.bindInfo = ZDRGeometryGetBindInfoAtIndex(geometry, i % materialCount);
         if (!part.bindInfo)
             part.bindInfo = ZDREffectCommonProfileBindInfoCreate();
-        Kind kind = ZDRMeshElementGetType(part.element) << 2
+        Kind kind = ZDRMeshElementGetType(part.element) << 3
+            | (ZDRMeshGetNormals(mesh) ? 0 : kLacksNormals)
             | (part.material && ZDRMaterialIsDoubleSided(part.material) ? kDoubleSided : 0)
             | (!blends && isOpaque(part.material) ? kOpaque : 0);
         groups[kind][part.material].push_back(std::move(part));
@@ -350,9 +374,10 @@ HBRef<ZDRGeometry> Flattener::createGeometry()
 
 } // namespace
 
-HBRef<ZDRGeometry> ZDRCreateFlattenedGeometryFromNodeHierarchy(ZDRNode* node, bool mergeTransparent)
+HBRef<ZDRGeometry> ZDRCreateFlattenedGeometryFromNodeHierarchy(
+    ZDRNode* node, bool mergeTransparent, bool atRest)
 {
-    Flattener flattener(mergeTransparent);
+    Flattener flattener(mergeTransparent, atRest);
     flattener.collect(node);
     return flattener.createGeometry();
 }

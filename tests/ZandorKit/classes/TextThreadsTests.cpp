@@ -55,3 +55,30 @@ TEST(TextThreads, DrawEditAndMeasureSideBySide)
     first.join();
     second.join();
 }
+
+// A node outside of all scenes shows the same text as one that another thread looks at.
+TEST(TextThreads, MeasureAndFlattenWhatASceneShows)
+{
+    auto scene = VORScene::scene();
+    auto text = VORText::textWithString("Text"_hb, 1);
+    scene->rootNode()->addChildNode(VORNode::nodeWithGeometry(text));
+    auto outside = VORNode::node();
+    outside->addChildNode(VORNode::nodeWithGeometry(text));
+    VORTransaction::flush();
+    std::atomic<bool> isOver = false;
+    std::thread looking([&] {
+        while (!isOver)
+            scene->rootNode()->hitTestWithSegmentFromPoint({5, 5, 9}, {5, 5, -9});
+    });
+    for (int i = 1; i < 200; i++) {
+        text->setExtrusionDepth(i);
+        VORTransaction::flush();
+        VORVector3 low, high;
+        ASSERT_TRUE(outside->presentationNode()->getBoundingBoxMin(&low, &high));
+        EXPECT_EQ(high.z - low.z, i);
+        ASSERT_TRUE(outside->flattenedClone()->getBoundingBoxMin(&low, &high));
+        EXPECT_EQ(high.z - low.z, i);
+    }
+    isOver = true;
+    looking.join();
+}

@@ -84,4 +84,6 @@ TEST(VORCamera, CopiesAllButACustomProjection)
     EXPECT_TRUE(copy->automaticallyAdjustsZRange());
     EXPECT_EQ(copy->cameraRef()->aperture, 0.1f); // before any flush
     EXPECT_NEAR(copy->projectionTransform().m[5], 3.7320508, 1e-7);
+    VORTransaction::flush();
+    EXPECT_EQ(copy->presentationCamera()->yFov(), 30);
 }

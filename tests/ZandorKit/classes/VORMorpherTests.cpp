@@ -297,3 +297,105 @@ TEST(VORSkinner, BendsAnotherNodeAsWell)
     renderer->render();
     EXPECT_EQ(hitAt(renderer, 6.5), 2);
 }
+
+// Joints and mesh lie below one node, the joints also below another one. Both make it smaller.
+TEST(VORSkinner, KeepsItsSizeWhenTheRestOfTheModelGoes)
+{
+    for (bool isDrawnBefore : {true, false}) {
+        auto model = VORScene::scene(), stage = VORScene::scene();
+        auto arm = makeArm(model), armature = VORNode::node();
+        auto body = arm->childNodeWithName("body"_hb);
+        armature->addChildNode(arm->childNodeWithName("shoulder"_hb));
+        arm->addChildNode(armature);
+        arm->setScale({0.8, 0.8, 1});
+        armature->setScale({0.5, 0.5, 1});
+        stage->rootNode()->addChildNode(body);
+        auto renderer = VORRenderer::offscreenRendererWithSize({8, 8});
+        renderer->setScene(stage);
+        if (isDrawnBefore)
+            renderer->render();
+        arm = armature = nullptr;
+        model = nullptr;
+        renderer->render();
+        EXPECT_EQ(hitAt(renderer, 0.35), 1) << isDrawnBefore;
+        EXPECT_EQ(hitAt(renderer, 0.45), 0) << isDrawnBefore;
+    }
+}
+
+// Also when the mesh comes below its joints, or below what places them, and nobody draws it there.
+TEST(VORSkinner, KeepsNothingThatKeepsIt)
+{
+    for (bool isBelowJoint : {true, false}) {
+        HBWeak<ZDRNode> kept;
+        {
+            auto arm = makeArm(VORScene::scene());
+            auto body = arm->childNodeWithName("body"_hb);
+            auto shoulder = arm->childNodeWithName("shoulder"_hb);
+            auto armature = VORNode::node(), group = VORNode::node();
+            kept = body->nodeRef().get();
+            arm->removeFromParentNode();
+            armature->addChildNode(shoulder);
+            group->addChildNode(body);
+            VORTransaction::flush();
+            (isBelowJoint ? shoulder : armature)->addChildNode(group);
+            VORTransaction::flush();
+        }
+        VORTransaction::flush();
+        EXPECT_FALSE(kept.get()) << isBelowJoint;
+    }
+}
+
+TEST(VORSkinner, IsCopiedAsItWasSetBeforeTheFlush)
+{
+    auto scene = VORScene::scene();
+    auto arm = makeArm(scene), other = makeArm(scene);
+    auto body = arm->childNodeWithName("body"_hb);
+    auto shape = VORPlane::planeWithWidth(6, 2);
+    body->setGeometry(shape);
+    EXPECT_EQ(arm->clone()->childNodeWithName("body"_hb)->skinner()->baseGeometry(), shape);
+
+    auto skinner = body->skinner();
+    skinner->setSkeleton(other->childNodeWithName("shoulder"_hb));
+    auto copy = skinner->copy();
+    EXPECT_EQ(copy->objectInJointsAtIndex(1), other->childNodeWithName("hand"_hb));
+    skinner->setSkeleton(nullptr);
+    EXPECT_EQ(skinner->copy()->skeleton(), nullptr);
+}
+
+static std::vector<uint8_t> pictureOf(const HBRef<VORNode>& node)
+{
+    auto scene = VORScene::scene();
+    auto eye = VORNode::node();
+    eye->setCamera(VORCamera::camera());
+    eye->setPosition({0, 0, 9});
+    scene->rootNode()->addChildNode(eye);
+    scene->rootNode()->addChildNode(node);
+    auto renderer = VORRenderer::offscreenRendererWithSize({32, 32});
+    renderer->setScene(scene);
+    renderer->render();
+    auto picture = renderer->copySnapshotWithSize({32, 32});
+    return {picture->bytes(), picture->bytes() + picture->layout.bytesPerRow * 32};
+}
+
+TEST(VORSkinner, KeepsItsPoseWhenItIsFlattenedWithOthers)
+{
+    auto arm = makeArm(VORScene::scene()), face = makeFace();
+    auto hand = arm->childNodeWithName("hand"_hb), body = arm->childNodeWithName("body"_hb);
+    hand->setPosition({2, 1, 0});
+    face->morpher()->setWeightForTargetAtIndex(0.5, 1); // from 2 to 4 high
+    face->setPosition({-3, 0, 0});
+    auto group = VORNode::node();
+    for (const auto& node : {arm, face})
+        group->addChildNode(node);
+    auto flat = group->flattenedClone();
+    auto expected = pictureOf(group);
+    EXPECT_EQ(pictureOf(flat), expected);
+    group->addChildNode(VORNode::nodeWithGeometry(VORFloor::floor())); // is left out
+    EXPECT_EQ(pictureOf(group->flattenedClone()), expected);
+
+    // Alone it goes on to follow its joints.
+    auto alone = body->flattenedClone();
+    hand->setPosition({1, 2, 0});
+    VORTransaction::flush();
+    EXPECT_EQ(pictureOf(alone), pictureOf(body));
+}

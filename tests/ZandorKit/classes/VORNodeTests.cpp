@@ -213,11 +213,15 @@ TEST(VORNode, ClonesWholeTreesWithoutTheirGizmos)
     auto all = [](const HBRef<VORNode>&, bool*) { return true; };
     EXPECT_EQ(namesOf(clone->childNodesPassingTest(all)), "bcde");
     EXPECT_EQ(clone->presentationNode()->countOfChildNodes(), 2);
-    EXPECT_EQ(log.take(), std::vector<std::string>());
 
     a->childNodeWithName("b"_hb)->setGizmo(true);
-    EXPECT_EQ(namesOf(a->clone()->childNodesPassingTest(all)), "de");
-    EXPECT_EQ(log.take().size(), 1u); // there the animations end
+    auto fade = HCBasicAnimationCreate("opacity"_hb);
+    fade->toValue = HBNumberCreate(0.0);
+    a->childNodeWithName("e"_hb)->addAnimation(fade, "fade"_hb);
+    clone = a->clone();
+    EXPECT_EQ(namesOf(clone->childNodesPassingTest(all)), "de");
+    EXPECT_TRUE(clone->childNodeWithName("e"_hb)->animationForKey("fade"_hb));
+    EXPECT_EQ(log.take(), std::vector<std::string>());
 }
 
 // A swing of the node with that ID, as documents have it.

@@ -77,9 +77,13 @@ TEST(VORObject, ImmediateModeChangesTheRuntimeBeforeTheSetterReturns)
     auto camera = VORCamera::camera();
     Picture picture(camera);
     camera->setYFov(40);
-    VORTransactionScope scope;
-    VORTransaction::setImmediateMode(true);
-    camera->setYFov(50);
+    {
+        VORTransactionScope scope;
+        VORTransaction::setImmediateMode(true);
+        camera->setYFov(50);
+        EXPECT_EQ(camera->cameraRef()->projectionInfos.yFov, 50);
+    }
+    VORTransaction::flush(); // brings back nothing from before
     EXPECT_EQ(camera->cameraRef()->projectionInfos.yFov, 50);
 }
 

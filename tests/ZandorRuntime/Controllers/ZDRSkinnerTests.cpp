@@ -309,8 +309,27 @@ TEST(ZDRSkinner, KeepsTheNodeAboveItsJoints)
     expectNear(bentVertex(character), {3, 0, 0});
 
     ZDRNodeAddChildNode(skeleton.get().get(), character.node); // now it would keep itself
-    ZDRSkinnerUpdateCurrentMesh(character.skinner, character.node);
     EXPECT_FALSE(skeleton.get());
+}
+
+// Its mesh was shown elsewhere, and then came back within a group.
+TEST(ZDRSkinner, KeepsNoModelThatGoesBeforeTheNextFrame)
+{
+    HBWeak<ZDRNode> model;
+    {
+        Character character(oneVertex({1, 0, 0}), 1, {{{0, 1.f}}});
+        auto scene = ZDRSceneCreate();
+        auto root = ZDRNodeCreate(), above = ZDRNodeCreate(), group = ZDRNodeCreate();
+        model = above;
+        ZDRNodeAddChildNode(above, character.skeleton);
+        ZDRNodeAddChildNode(group, character.node);
+        ZDRNodeAddChildNode(root, above);
+        ZDRNodeAddChildNode(root, group);
+        ZDRSceneSetRootNode(scene, root);
+        ZDRSkinnerUpdateCurrentMesh(character.skinner, character.node);
+        ZDRNodeAddChildNode(above, group);
+    }
+    EXPECT_FALSE(model.get());
 }
 
 TEST(ZDRSkinner, TellsAGroupWhereItIsAlsoAfterATest)

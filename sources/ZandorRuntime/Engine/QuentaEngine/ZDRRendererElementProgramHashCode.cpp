@@ -9,11 +9,13 @@
 #include "ZandorRuntime/Core/ZDREffectCommonProfileBindInfo.h"
 #include "ZandorRuntime/Core/ZDRGeometry.h"
 #include "ZandorRuntime/Core/ZDRImage.h"
+#include "ZandorRuntime/Core/ZDRIndexReader.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
 #include "ZandorRuntime/Core/ZDRMaterial.h"
 #include "ZandorRuntime/Core/ZDRMesh.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
 #include "ZandorRuntime/Core/ZDRTextureSampler.h"
+#include "ZandorRuntime/Core/ZDRVertexReader.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
 #include "ZandorRuntime/Engine/QuentaEngine/ZDRGeometryModifiers.h"
 #include "ZandorRuntime/Engine/ResourceManager/ZDRImageProxy.h"
@@ -210,6 +212,15 @@ static uint16_t influencesOnGPU(const ZDRNode* node, const ZDRMesh* mesh)
     return skin ? uint16_t(std::min(ZDRSkinGetMaxInfluencesPerVertex(skin), 4u)) : 0;
 }
 
+// As in a mesh that was merged from several, of which some had no normals.
+static bool beginsWithZeroNormal(const ZDRMesh* mesh, const ZDRMeshElement* element)
+{
+    ZDRVertexReader normals(ZDRMeshGetNormals(mesh));
+    ZDRIndexReader indexes(element, normals.count());
+    return indexes.indexCount() && indexes.hasVertex(indexes[0])
+        && normals.vector3(indexes[0]) == ZDRVector3{};
+}
+
 void Builder::addNode(ZDRMesh* mesh, const ZDRMeshElement* element)
 {
     key.node = influencesOnGPU(node, mesh);
@@ -221,6 +232,8 @@ void Builder::addNode(ZDRMesh* mesh, const ZDRMeshElement* element)
         key.node |= kZDRHashedNodeHasEdgeAntialiasing;
     if (mesh && !ZDRMeshGetSourcesCountForSemantic(mesh, kZDRMeshSemanticNormal))
         key.node |= kZDRHashedNodeLacksNormals;
+    else if (mesh && element && beginsWithZeroNormal(mesh, element))
+        key.node |= kZDRHashedNodeLacksNormals | kZDRHashedNodeHasZeroNormals;
     bool isLinesOrPoints = element
         && (element->type == kZDRMeshElementLines || element->type == kZDRMeshElementPoints);
     if (key.node & kZDRHashedNodeLacksNormals && isLinesOrPoints)

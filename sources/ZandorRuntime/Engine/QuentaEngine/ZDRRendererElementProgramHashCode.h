@@ -39,15 +39,16 @@ enum ZDRHashedProperty : uint32_t {
     kZDRHashedPropertyUVSet = 0xF, // when shifted
 };
 
-// | no faces 1 | no normals 1 | edge antialiasing 1 | vertex colours 1 | lightmap 1 |
-// | bone influences 4 |
+// | zero normals 1 | no faces 1 | no normals 1 | edge antialiasing 1 | vertex colours 1 |
+// | lightmap 1 | bone influences 4 |
 enum ZDRHashedNode : uint16_t {
     kZDRHashedNodeInfluences = 0xF,
     kZDRHashedNodeHasLightmap = 0x10,
     kZDRHashedNodeHasColors = 0x20,
     kZDRHashedNodeHasEdgeAntialiasing = 0x40,
     kZDRHashedNodeLacksNormals = 0x80,
-    kZDRHashedNodeLacksFaces = 0x100, // and normals: lines and points
+    kZDRHashedNodeLacksFaces = 0x100,     // and normals: lines and points
+    kZDRHashedNodeHasZeroNormals = 0x200, // in place of those that it lacks
 };
 
 enum ZDRHashedFlag : uint8_t {

@@ -534,6 +534,8 @@ HBRef<HBString> Maker::makeVertexText()
     }
     if (code->key.node & kZDRHashedNodeHasColors)
         stage.add("HAS_VERTEX_COLOR"_hb);
+    if (code->key.node & kZDRHashedNodeHasZeroNormals)
+        stage.add("HAS_ZERO_NORMALS"_hb);
     if (geometryModifiers.count)
         stage.add("USE_GEOMETRY_MODIFIER"_hb);
     stage.splice(geometryModifiers, "__DoGeometryModifier__");

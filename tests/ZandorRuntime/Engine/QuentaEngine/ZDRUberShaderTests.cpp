@@ -650,10 +650,11 @@ public:
         auto withMesh = HBCreate<ZDRRendererElementProgramHashCode>();
         withMesh->key = code->key;
         withMesh->shaderModifiers[0] = code->shaderModifiers[0];
-        static constexpr int normals[] = {
-            0, kZDRHashedNodeLacksNormals, kZDRHashedNodeLacksNormals | kZDRHashedNodeLacksFaces};
+        static constexpr int normals[] = {0, kZDRHashedNodeLacksNormals,
+            kZDRHashedNodeLacksNormals | kZDRHashedNodeLacksFaces,
+            kZDRHashedNodeLacksNormals | kZDRHashedNodeHasZeroNormals};
         withMesh->key.node =
-            uint16_t(pick(5) | pick(2) * kZDRHashedNodeHasColors | normals[pick(3)]);
+            uint16_t(pick(5) | pick(2) * kZDRHashedNodeHasColors | normals[pick(4)]);
         return withMesh;
     }
 

@@ -71,7 +71,7 @@ vec3 _normalized(vec3 v)
 void main()
 {
     _geometry.position = a_position;
-#ifdef LACKS_NORMALS
+#if defined(LACKS_NORMALS) && !defined(HAS_ZERO_NORMALS)
     _geometry.normal = vec3(0.0);
 #elif defined(USE_NORMAL)
     _geometry.normal = a_normal;
