@@ -106,6 +106,12 @@ static Difference compare(const HGImage* actual, const HGImage* expected, int32_
     return difference;
 }
 
+int64_t countDifferentPixels(
+    const HBRef<HGImage>& picture, const HBRef<HGImage>& expected, int32_t tolerance)
+{
+    return compare(picture, expected, tolerance).pixels;
+}
+
 static HBRef<HGImage> readPicture(const std::string& path)
 {
     auto data = HBFileRead(path);

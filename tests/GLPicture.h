@@ -32,6 +32,10 @@ void expectPicture(const HBRef<HGImage>& picture, const char* name, int32_t tole
 void expectPicture(const HBRef<HGImage>& picture, const HBRef<HGImage>& expected,
     const std::string& name, int32_t tolerance = 2, int64_t allowedPixels = 0);
 
+// Those that differ by more in any channel.
+int64_t countDifferentPixels(
+    const HBRef<HGImage>& picture, const HBRef<HGImage>& expected, int32_t tolerance = 2);
+
 // Runs an example, which saves a picture of that name, and compares it with the one in `examples`:
 //
 //   #define main drawPlanet

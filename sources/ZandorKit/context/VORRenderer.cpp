@@ -413,6 +413,7 @@ void VORRendererReserved::follow(
         if (isOn != ZDREngineContextGetBooleanOptionForKey(context, key, false))
             ZDREngineContextSetRenderingOptionForKey(context, key, HBBooleanFor(isOn));
     }
+    ZDREngineContextSetAutoAdjustZRange(context, ZDREngineContextGetAutoAdjustZRange(otherContext));
     renderer.setBackgroundColor(other.renderer.backgroundColor());
     renderer.setDelegate(other.renderer.delegate());
     systemTime = givenSystemTime = time;
@@ -426,6 +427,9 @@ void VORRenderer::setupSettingsWithRenderer(const VORRenderer& other)
     setScene(other.scene());
     setBackgroundColor(other.backgroundColor());
     setAutoenablesDefaultLighting(other.autoenablesDefaultLighting());
+    setAutoAdjustCamera(other.autoAdjustCamera());
+    setEnableSSAO(other.enableSSAO());
+    setJitteringEnabled(other.isJitteringEnabled());
     setCurrentTime(other.currentTime());
     if (!other.state<VORRendererReserved>().isPrivate)
         setDelegate(other.delegate());

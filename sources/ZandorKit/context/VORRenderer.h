@@ -36,6 +36,8 @@ extern HBString* const VORRendererOffscreenSampleCount; // a number: samples of 
 // Each frame shows what has been committed up to now. Frames are drawn on the thread that asks for
 // them. Whoever holds the lock of a scene asks for none. Without a graphics card, threads that draw
 // at the same time need one lock of the application around their frames: Mesa's driver can crash.
+// A program that forks does so before it draws. In the child Mesa's driver hangs, and the library's
+// threads are not there.
 struct VORRenderer : VORObject, VORSceneRenderer {
     static constexpr VORClass& kClass = kVORRendererClass;
 
@@ -53,15 +55,17 @@ struct VORRenderer : VORObject, VORSceneRenderer {
     // the application has set in GL counts, too, such as masks and the stencil test. Afterwards no
     // GL program is bound, and in the core profile buffers, depth test, culling and blending are as
     // the frame left them.
+    // With shadows, depth of field or an effect, the scene covers what was there and leaves no
+    // depths. What belongs among its things is drawn by the delegate.
     void render();
     void renderAtTime(double systemTime);
     // The same without a look at what has been committed.
     void drawInGLContext(const HBRef<HGLContext>& context);
     // A frame with a transparent background, in that size. With depth of field the background is
     // opaque black. Its pixels have blue first. Beyond a framebuffer of its own it stays empty,
-    // after a warning. Null, after an error line, when it can't be drawn.
+    // after an error line. Null, after another one, when it can't be drawn.
     HBRef<HGImage> copySnapshotWithSize(const ZDRVector2& size);
-    // Within a frame: a tree with the transforms and the state that are set.
+    // Within a frame: a tree of the scene that is drawn, once more.
     void renderNode(const HBRef<VORNode>& node, const HBRef<HBDictionary>& options = nullptr);
 
     HBRef<VORScene> scene() const override;

@@ -30,19 +30,41 @@ static bool animate(ZDRScene* scene, double systemTime, double sceneTime,
     return ZDRAnimationManagerApplyForScene(scene, systemTime, managers) || changes;
 }
 
+static void applyConstraints(ZDRScene* scene)
+{
+    if (ZDRConstraintManager* constraints = ZDRSceneGetControllerManager(scene))
+        ZDRConstraintManagerApply(constraints);
+}
+
+static void applyDeformers(ZDRScene* scene)
+{
+    if (scene->deformerManager)
+        ZDRFXDeformerManagerApply(scene->deformerManager);
+}
+
 static bool prepare(ZDRScene* scene, double systemTime, double sceneTime, VORRendererFrame* frame,
     ZDRRendererContextStats* stats)
 {
     double start = HBClockNow();
     bool changes = animate(scene, systemTime, sceneTime, &frame->animations);
     double animated = HBClockNow();
-    if (ZDRConstraintManager* constraints = ZDRSceneGetControllerManager(scene))
-        ZDRConstraintManagerApply(constraints);
+    applyConstraints(scene);
     stats->animTime += animated - start;
     stats->cstrTime += HBClockNow() - animated;
-    if (scene->deformerManager)
-        ZDRFXDeformerManagerApply(scene->deformerManager);
+    applyDeformers(scene);
     return changes;
+}
+
+void VORRendererReserved::returnToLastMoment()
+{
+    auto shown = coreScene();
+    HBRef<ZDRAnimationManager> animations = shown ? ZDRSceneGetAnimationManager(shown) : nullptr;
+    if (!animations || shown->frameDepth || lastMoment.sceneID != ZDRGetSceneID(shown)
+        || !ZDRAnimationManagerReturnToFrame(
+            animations, lastMoment.systemTime, lastMoment.sceneTime))
+        return;
+    applyConstraints(shown);
+    applyDeformers(shown);
 }
 
 // The mean of many pictures, each of which is moved by a part of a pixel. Only the last one is
@@ -129,12 +151,14 @@ VORRendererFrame VORRendererReserved::drawScene()
 
     ZDRTransactionLockScope flushLock(!isPrivate);
     ZDREntityLockScene sceneLock(drawn);
+    FrameScope sceneScope(drawn->frameDepth);
     if (rendererContext->profile == kZDRProfileLegacy) {
         glMatrixMode(GL_MODELVIEW);
         glLoadIdentity();
     }
     VORRendererFrame frame;
     double shownTime = sceneTime + timeAhead;
+    lastMoment = {ZDRGetSceneID(drawn), systemTime, shownTime};
     bool changes = prepare(drawn, systemTime, shownTime, &frame, &rendererContext->stats);
     isAnimating = changes || isMovedByOwner;
     if (isAnimating || wasAnimating)
@@ -229,6 +253,7 @@ bool VORRendererReserved::evaluateAnimations(double time)
         if (!scene)
             return false;
         ZDREntityLockScene sceneLock(scene);
+        lastMoment = {ZDRGetSceneID(scene), time, sceneTime};
         changes = animate(scene, time, sceneTime, &frame.animations);
     }
     finish(frame);

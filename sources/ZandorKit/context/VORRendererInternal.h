@@ -33,6 +33,12 @@ struct VORRendererFrame {
     HBRef<ZDRNode> pointOfView;                         // that the engine has looked from
 };
 
+// What a frame has shown, or an evaluation without a picture.
+struct VORRendererMoment {
+    uint64_t sceneID = 0; // none
+    double systemTime = 0, sceneTime = 0;
+};
+
 // Locks are taken in this order: GL context, renderer, flush (to read), scene.
 struct VORRendererReserved : VORObjectReserved {
     VORRendererReserved(VORRenderer& renderer, const HBRef<HBDictionary>& options, bool isPrivate);
@@ -49,7 +55,8 @@ struct VORRendererReserved : VORObjectReserved {
 
     HBRecursiveMutex mutex{"renderer", HBLockPlace::Renderer};
 
-    int32_t frameDepth = 0;      // a callback of a frame may draw another one
+    int32_t frameDepth = 0; // a callback of a frame may draw another one
+    VORRendererMoment lastMoment;
     bool isMovedByOwner = false; // who gives the scene another state in each frame
     // In materials of the frame, whose delegates are told when it ends.
     std::vector<HBRef<ZDRAnimationManager>> animationsOfLayers;
@@ -118,6 +125,8 @@ struct VORRendererReserved : VORObjectReserved {
     void adoptPointOfView(ZDRNode* node);
     // With the scene locked. What the engine looks from, or would in a frame.
     ZDRNode* findPointOfView();
+    // The same. Another renderer may have shown the scene at another time since the last frame.
+    void returnToLastMoment();
     void observeTextures();
     void attachTexture(
         const VORMaterialProperty* property, const HGLContext* context, ZDRTexture* texture);

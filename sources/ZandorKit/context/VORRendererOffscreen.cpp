@@ -226,7 +226,7 @@ HBRef<HGImage> VORRendererReserved::copyPicture(int32_t width, int32_t height)
         drawnWidth = std::min(width, int32_t(size.x));
         drawnHeight = std::min(height, int32_t(size.y));
         if (drawnWidth < width || drawnHeight < height)
-            VORKitLogWarn("copySnapshotWithSize: a renderer of %g x %g can't fill %d x %d pixels",
+            VORKitLogErr("copySnapshotWithSize: a renderer of %g x %g can't fill %d x %d pixels",
                 size.x, size.y, width, height);
     }
     HGPixelLayout layout{.width = width,

@@ -11,6 +11,7 @@
 #include "ZandorRuntime/Core/ZDRPointOfView.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
 #include "ZandorRuntime/Engine/QuentaEngine/OpenGL/ZDRRendererContext.h"
+#include "ZandorRuntime/Engine/ZDRQuentaEngine.h"
 #include "ZandorRuntime/Engine/ZDRWarmup.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
@@ -31,6 +32,8 @@ void VORRendererReserved::keepPointOfView(const HBRef<VORNode>& node, bool isAdo
     HBRef<VORNode> previous = node;
     {
         std::lock_guard lock(fieldsMutex);
+        if (isAdopted && node && pointOfView && !pointOfViewIsAdopted)
+            return; // the application has chosen, perhaps a moment ago
         std::swap(pointOfView, previous);
         pointOfViewIsAdopted = isAdopted;
     }
@@ -42,19 +45,27 @@ void VORRendererReserved::keepPointOfView(const HBRef<VORNode>& node, bool isAdo
 void VORRendererReserved::adoptPointOfView(ZDRNode* node)
 {
     auto present = renderer.pointOfView();
-    bool canAdopt = !present || pointOfViewIsAdopted;
-    if (node && canAdopt && (!present || present->nodeRef() != node))
+    if (node && (!present || present->nodeRef() != node))
         keepPointOfView(VORNode::nodeWithNodeRef(node), true);
 }
 
-// The node that the engine has chosen may have lost its camera since, and others may have one.
+// The engine's own camera stands outside of the scene.
+static bool canStillLookFrom(const ZDREngineContext* context, ZDRNode* node)
+{
+    ZDRProjectionInfos infos;
+    return node == context->defaultPointOfView
+        || (ZDRGetSceneID(node) == ZDRGetSceneID(context->scene)
+            && ZDRNodeGetProjectionInfos(node, &infos));
+}
+
+// The node that the engine has chosen may have left the scene or lost its camera since, and others
+// may have one. Before the first frame nobody has adopted it yet.
 ZDRNode* VORRendererReserved::findPointOfView()
 {
     auto context = engineContext();
     ZDRNode* node = ZDREngineContextGetPointOfView(context);
-    ZDRProjectionInfos infos;
-    if (!node || !read(&VORRendererReserved::pointOfViewIsAdopted)
-        || ZDRNodeGetProjectionInfos(node, &infos))
+    bool isChosen = !renderer.pointOfView() || read(&VORRendererReserved::pointOfViewIsAdopted);
+    if (!node || !isChosen || canStillLookFrom(context, node))
         return node;
     ZDREngineContextSetPointOfView(context, nullptr);
     return ZDREngineContextGetPointOfView(context);
@@ -185,20 +196,32 @@ void VORRendererReserved::applyPointOfView(const VORNode* node)
 
 // Hit tests and projection
 
-// The renderer and its scene, locked for questions about the last frame.
+// The renderer and its scene, locked for questions about the last frame. What is drawn and what is
+// asked for go the same way from the world into the picture.
 struct VORRendererView {
     explicit VORRendererView(VORRendererReserved& renderer)
         : lock(&renderer.renderer, renderer.mutex)
         , scene((renderer.followScene(), renderer.coreScene()))
         , sceneLock(scene)
-        , pointOfView(renderer.findPointOfView())
+        , context(renderer.engineContext())
     {
+        renderer.returnToLastMoment();
+        renderer.findPointOfView();
+        eye = ZDRQuentaEngineGetEye(context);
+    }
+
+    bool getViewProjection(ZDRNode* from, const ZDRVector2& viewport, ZDRMatrix4x4* matrix) const
+    {
+        return from
+            && ZDRQuentaEngineGetViewProjection(
+                context, from, nullptr, {0, 0, viewport.x, viewport.y}, matrix);
     }
 
     HBObjectLock<HBRecursiveMutex> lock;
     HBRef<ZDRScene> scene;
     ZDREntityLockScene sceneLock;
-    HBRef<ZDRNode> pointOfView;
+    HBRef<ZDREngineContext> context;
+    HBRef<ZDRNode> eye; // null when nothing can be seen
 };
 
 HBArrayOf<VORHitTestResult> VORRenderer::hitTest(
@@ -223,11 +246,13 @@ HBArrayOf<VORHitTestResult> VORRenderer::hitTest(
     const ZDRVector2& point, const ZDRVector2& viewport, const HBRef<HBDictionary>& options)
 {
     VORRendererView view(state<VORRendererReserved>());
-    if (!view.scene || !view.pointOfView)
+    ZDRMatrix4x4 matrix;
+    ZDRVector3 ends[] = {{point.x, point.y, 0}, {point.x, point.y, 1}};
+    if (!view.scene || !view.getViewProjection(view.eye, viewport, &matrix)
+        || !ZDRUnProjectPoints(ends, 2, matrix, ends, viewport.x, viewport.y))
         return nullptr;
     auto known = runtimeOptions(options);
-    auto results = ZDRSceneCreateHitTestResultsAtPoint(
-        view.scene, view.pointOfView, known, point.x, point.y, viewport.x, viewport.y);
+    auto results = ZDRSceneCreateHitTestResultsWithSegment(view.scene, {ends[0], ends[1]}, known);
     return results ? VORHitTestResult::hitTestResultsFromHitTestResultRef(results) : nullptr;
 }
 
@@ -263,12 +288,12 @@ bool VORRenderer::isNodeInsideFrustum(
     auto seenFrom = pointOfView ? pointOfView : this->pointOfView();
     ZDRPlane planes[6];
     ZDRAABB box;
-    ZDRMatrix4x4 matrix;
-    return node && seenFrom
-        && ZDRComputeFrustumPlanesFromNode(
-            seenFrom->nodeRef().get(), {0, 0, viewport.x, viewport.y}, planes)
-        && getPlacedBox(node, &box, &matrix)
-        && ZDRFrustumClassifyLocalBox(planes, box, matrix) != kZDRFrustumOutside;
+    ZDRMatrix4x4 matrix, viewProjection;
+    if (!node || !seenFrom || !getPlacedBox(node, &box, &matrix)
+        || !view.getViewProjection(seenFrom->nodeRef().get(), viewport, &viewProjection))
+        return false;
+    ZDRExtractFrustumPlanesFromMVP(viewProjection, planes);
+    return ZDRFrustumClassifyLocalBox(planes, box, matrix) != kZDRFrustumOutside;
 }
 
 VORVector3 VORRenderer::projectPoint(const VORVector3& point)
@@ -287,14 +312,11 @@ VORVector3 VORRenderer::projectPoint(const VORVector3& point, const ZDRVector2& 
 void VORRenderer::projectPoints(VORVector3* points, int64_t count, const ZDRVector2& viewport)
 {
     VORRendererView view(state<VORRendererReserved>());
-    if (!view.pointOfView)
+    ZDRMatrix4x4 matrix;
+    if (!view.getViewProjection(view.eye, viewport, &matrix))
         return;
-    for (int64_t i = 0; i < count; i++) {
-        VORVector3 result;
-        if (ZDRProjectPoints(
-                &points[i], 1, view.pointOfView, view.scene, &result, viewport.x, viewport.y))
-            points[i] = result;
-    }
+    for (int64_t i = 0; i < count; i++)
+        ZDRProjectPoints(&points[i], 1, matrix, &points[i], viewport.x, viewport.y);
 }
 
 VORVector3 VORRenderer::unprojectPoint(const VORVector3& point)
@@ -305,10 +327,10 @@ VORVector3 VORRenderer::unprojectPoint(const VORVector3& point)
 VORVector3 VORRenderer::unprojectPoint(const VORVector3& point, const ZDRVector2& viewport)
 {
     VORRendererView view(state<VORRendererReserved>());
+    ZDRMatrix4x4 matrix;
     VORVector3 result;
-    bool isFound = view.pointOfView
-        && ZDRUnProjectPoints(
-            &point, 1, view.pointOfView, view.scene, &result, viewport.x, viewport.y);
+    bool isFound = view.getViewProjection(view.eye, viewport, &matrix)
+        && ZDRUnProjectPoints(&point, 1, matrix, &result, viewport.x, viewport.y);
     return isFound ? result : point;
 }
 

@@ -60,13 +60,14 @@ struct VORSceneRenderer {
     virtual void setDelegate(const HBRef<VORSceneRendererDelegate>& delegate) = 0;
     virtual bool isPlaying() const = 0; // the clock advances with each frame
     virtual void setPlaying(bool isPlaying) = 0;
-    virtual bool loops() const = 0; // from the scene's end time to its start
+    virtual bool loops() const = 0; // from the scene's end time to its start; true
     virtual void setLoops(bool loops) = 0;
 
-    // A node with a camera or a light. Within a transaction the view moves there.
+    // A node with a camera or a light. Within a transaction the view moves there. Before the first
+    // frame it may be null, unless it was set.
     virtual HBRef<VORNode> pointOfView() const = 0;
     virtual void setPointOfView(const HBRef<VORNode>& node) = 0;
-    virtual bool autoenablesDefaultLighting() const = 0; // for scenes without lights
+    virtual bool autoenablesDefaultLighting() const = 0; // without lights but ambient ones
     virtual void setAutoenablesDefaultLighting(bool enables) = 0;
     virtual bool isJitteringEnabled() const = 0; // smooth edges, by the mean of many pictures
     virtual void setJitteringEnabled(bool isEnabled) = 0;

@@ -93,6 +93,19 @@ static ZDRAnimationStackKey keyOf(const ZDRModelTarget* target)
     return {target->targetAddress, target->baseType};
 }
 
+// While another scene animates a shared value, what its object holds is not what has been set. That
+// may be a part of a material, which doesn't know its scenes.
+static void adoptModelValue(const ZDRAnimationManager* manager, const ZDRModelTarget* target)
+{
+    auto other = ZDRSceneGetOtherStorageWithValue(target->targetAddress, manager->sceneID);
+    if (!other)
+        return;
+    ZDRModelInfo place{
+        target->target, target->targetAddress, target->baseType, target->typeSemantic};
+    auto value = ZDRModelValueStorageCopyModelValue(other, &place);
+    ZDRModelValueStorageUpdateModelValueWithValue(manager->modelValueStorage, &place, value);
+}
+
 static ZDRAnimationStack* makeStack(ZDRAnimationManager* manager, ZDRModelTarget* target)
 {
     HBRef<ZDRAnimationStack>& stack = manager->stacks[keyOf(target)];
@@ -104,6 +117,7 @@ static ZDRAnimationStack* makeStack(ZDRAnimationManager* manager, ZDRModelTarget
         ZDRAnimationStackSetTarget(stack, target);
         stack->modelValue =
             ZDRModelValueStorageAddAndRetainModelValue(manager->modelValueStorage, target);
+        adoptModelValue(manager, target);
     }
     return stack;
 }

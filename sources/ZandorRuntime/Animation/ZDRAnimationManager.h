@@ -60,8 +60,9 @@ struct ZDRAnimationManager : HBObject {
     double systemTime = 0;          // of the last frame or flush
     int32_t sceneTimeNodeCount = 0; // in stacks
     int32_t constantStackCount = 0;
-    uint64_t revision = 0;  // of all animations, in the last frame
-    bool immediate = false; // one target is being evaluated between frames
+    uint64_t revision = 0;    // of all animations, in the last frame
+    bool immediate = false;   // values are being evaluated between frames
+    bool isReturning = false; // to what an earlier frame has shown
 };
 
 uint32_t ZDRAnimationManagerGetTypeID();
@@ -129,6 +130,10 @@ bool ZDRAnimationManagerApplyForScene(
 // Only what drives one value, between frames: no animation starts or ends by it.
 bool ZDRAnimationManagerApplyAnimationsForTarget(
     ZDRAnimationManager* manager, ZDRModelTarget* target);
+// Between frames, when somebody else has drawn the scene: all values are again as in a frame at
+// these times. No animation starts, ends or calls anything by it. False when they are so already.
+bool ZDRAnimationManagerReturnToFrame(
+    ZDRAnimationManager* manager, double systemTime, double sceneTime);
 // After a frame: tells who wants to know which animations have started and stopped, and removes
 // those that are done. With or without the lock of the scene.
 void ZDRAnimationManagerTriggerCallbacks(ZDRAnimationManager* manager);

@@ -66,7 +66,8 @@ static bool updateTime(ZDRAnimationManager* manager, ZDRAnimationNode* node)
     }
     if (paused)
         ZDRAnimationNodeResume(paused, clock);
-    bool finished = ZDRAnimationNodeMoveToTime(node, clock, &manager->dueEvents);
+    bool finished = ZDRAnimationNodeMoveToTime(
+        node, clock, manager->isReturning ? nullptr : &manager->dueEvents);
     bool isOver = isGroupFinished(node);
     bool wasOver = node->flags & kZDRAnimationNodeOver;
     if (!manager->immediate) {
@@ -461,6 +462,21 @@ bool ZDRAnimationManagerApplyAnimationsForTarget(
         manager->immediate = wasImmediate;
     });
     return changed;
+}
+
+bool ZDRAnimationManagerReturnToFrame(
+    ZDRAnimationManager* manager, double systemTime, double sceneTime)
+{
+    bool isThere = manager->frameTime == systemTime && manager->sceneTime == sceneTime;
+    if (isThere || manager->stacks.empty() || manager->walkCount)
+        return false;
+    ZDRModelValueStoragePrepareNextFrame(manager->modelValueStorage);
+    manager->frameTime = manager->systemTime = systemTime;
+    manager->sceneTime = sceneTime;
+    manager->immediate = manager->isReturning = true;
+    walk(manager, [&] { applyStacks(manager); });
+    manager->immediate = manager->isReturning = false;
+    return true;
 }
 
 bool ZDRAnimationManagerNeedsRedraw(const ZDRAnimationManager* manager)

@@ -57,6 +57,24 @@ HBRef<ZDRScene> ZDRSceneGetSceneWithSceneID(uint64_t sceneID)
     return entry->finalizer == std::this_thread::get_id() ? entry->scene : nullptr;
 }
 
+HBRef<ZDRModelValueStorage> ZDRSceneGetOtherStorageWithValue(const void* address, uint64_t sceneID)
+{
+    if (!ZDRAnythingIsShared())
+        return nullptr;
+    std::lock_guard lock(registryMutex);
+    SceneRegistry& registry = ZDRSceneRegistryGetSharedInstance();
+    RegisteredScene* own = registry.find(sceneID);
+    if (!own || !own->scene || !own->scene->mutex.isUnited())
+        return nullptr;
+    // They aren't retained: whoever let the last reference go here would take the scene apart.
+    for (auto [otherID, other] : registry) {
+        if (otherID != sceneID && other.scene && other.scene->mutex.isHeld()
+            && other.scene->modelValueStorage->items.contains(address))
+            return other.scene->modelValueStorage;
+    }
+    return nullptr;
+}
+
 // The end of scenes
 
 static constinit std::atomic<uint32_t> endingSceneCount = 0; // being taken apart now

@@ -33,6 +33,7 @@ struct ZDRScene : ZDREntity {
     HBRef<ZDREffectSlot> background; // made on request
     // What several scenes show is animated by one of them. These animate something for this one.
     std::vector<uint64_t> animatingSceneIDs;
+    int32_t frameDepth = 0; // frames that are drawing it, with the lock: its values are to stay
 
     double startTime = 0; // seconds
     double endTime = 0;

@@ -20,6 +20,9 @@ void ZDREntityForgetScenes(const ZDREntity* entity); // which ends
 
 // From now on both scenes have one lock.
 void ZDRSceneShareLock(ZDRScene* scene, ZDRScene* other);
+// The model values of any other scene that animates the one at this address, too. The calling
+// thread has the lock of the scene with this ID, and so of all that share anything with it.
+HBRef<ZDRModelValueStorage> ZDRSceneGetOtherStorageWithValue(const void* address, uint64_t sceneID);
 
 // For asserts, before the scene with this ID or something in it changes: whether no other thread
 // has locked it. Who is alone with a scene needs no lock.

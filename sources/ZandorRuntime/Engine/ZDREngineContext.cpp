@@ -190,6 +190,7 @@ void ZDREngineContextSetScene(ZDREngineContext* context, ZDRScene* scene)
     if (context->scene)
         ZDREngineContextSetPointOfView(context, nullptr);
     context->scene = scene;
+    context->cameraChangeCount = {};
     context->lights = nullptr;
 }
 

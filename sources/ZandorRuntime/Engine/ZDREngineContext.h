@@ -3,6 +3,8 @@
 #include "Host/Base/HBArray.h"
 #include "Host/Base/HBDictionary.h"
 
+#include <optional>
+
 struct HGLContext;
 struct ZDRBufferObject;
 struct ZDRCommonProfileProgramTree;
@@ -71,7 +73,7 @@ struct ZDREngineContext : HBObject {
     bool usesDefaultLight = false;
     std::atomic<bool> lightsAreDirty = true; // any thread may set options
     uint64_t lightsChangeCount = 0;
-    uint64_t cameraChangeCount = 0;
+    std::optional<uint64_t> cameraChangeCount;  // in the last frame of the scene, if there was one
     std::atomic<bool> passesAreInvalid = false; // the next frame chooses its passes anew
     std::atomic<bool> sceneHasChanged = false;  // since the last frame, also by animations
 };

@@ -113,7 +113,7 @@ private:
     void releaseBatches();
     ChangedScene* lockSceneOf(const HBObject* object);
     ChangedScene& lockScene(HBRef<ZDRScene> scene);
-    void addOtherScenesOf(const HBObject* object, const ChangedScene& changed);
+    void addOtherScenesOf(const ZDRCommand& command, const ChangedScene& changed);
 
     ZDRTransactionStack& stack;
     std::vector<ChangedScene>& scenes;
@@ -359,6 +359,12 @@ static void refusePath(const ZDRCommand& command)
     ZDRLogErr("invalid keypath: %@ sent to object %@", command.keyPath, command.object);
 }
 
+static ZDRValue* valueIn(const ZDRCommand& command)
+{
+    auto list = HBCast<HBArray>(command.arguments);
+    return HBCast<ZDRValue>(list ? list->at(0) : command.arguments.get());
+}
+
 // True when the value moves to its new state by itself, so that nothing is left to apply.
 static bool animateChange(const ZDRCommand& command, ZDRScene* scene,
     ZDRAppliedTransaction& applied, KnownPaths& knownPaths)
@@ -380,8 +386,7 @@ static bool animateChange(const ZDRCommand& command, ZDRScene* scene,
         return false;
     }
     auto entity = static_cast<ZDREntity*>(command.coreObject.get());
-    auto list = HBCast<HBArray>(command.arguments);
-    auto value = HBCast<ZDRValue>(list ? list->at(0) : command.arguments.get());
+    const ZDRValue* value = valueIn(command);
     bool hasSize = place.baseType != kZDRBaseTypeNone;
     bool animates = applied.duration > 0 && hasSize && canAnimate(value, place);
     if (animates) {
@@ -406,12 +411,26 @@ static bool needsFrames(const ChangedScene* changed)
     return manager && ZDRAnimationManagerNeedsRedraw(manager);
 }
 
+// A scene that animates the value, too, would bring back the old one.
+static void storeModelValue(const ZDRScene* scene, const ZDRCommand& command)
+{
+    ZDRModelValueStorage* storage = ZDRSceneGetModelValueStorage(scene);
+    const ZDRValue* value = valueIn(command);
+    if (!command.keyPath || !value || storage->items.empty())
+        return;
+    ZDRModelInfo place = ZDRHBTypeGetModelInfoAtPath(command.coreObject, command.keyPath);
+    if (place.address && place.baseType != kZDRBaseTypeNone)
+        ZDRModelValueStorageUpdateModelValueWithValue(storage, &place, value);
+}
+
 // They have the lock of the changed one, and what moves there moves in them.
-void Flush::addOtherScenesOf(const HBObject* object, const ChangedScene& changed)
+void Flush::addOtherScenesOf(const ZDRCommand& command, const ChangedScene& changed)
 {
     bool moves = needsFrames(&changed);
-    for (ZDRScene* scene : ZDRCopyOtherScenes(object, ZDRGetSceneID(changed.scene))) {
+    uint64_t sceneID = ZDRGetSceneID(changed.scene);
+    for (ZDRScene* scene : ZDRCopyOtherScenes(command.coreObject, sceneID)) {
         ChangedScene& other = lockScene(scene);
+        storeModelValue(scene, command);
         if (moves)
             other.startedManager = ZDRSceneGetAnimationManager(scene);
     }
@@ -432,7 +451,7 @@ void Flush::apply(const ZDRCommand& command)
         changed->startedManager = ZDRSceneGetAnimationManager(changed->scene);
     stack.applied = nullptr;
     if (changed && ZDRAnythingIsShared())
-        addOtherScenesOf(command.coreObject, *changed);
+        addOtherScenesOf(command, *changed);
 }
 
 // The whole

@@ -69,6 +69,13 @@ bool ZDRProjectPoints(const ZDRVector3* points, int64_t count, ZDRNode* pointOfV
     ZDRMatrix4x4 viewProjection;
     if (!computeViewProjection(pointOfView, scene, width, height, &viewProjection))
         return false;
+    ZDRProjectPoints(points, count, viewProjection, result, width, height);
+    return true;
+}
+
+void ZDRProjectPoints(const ZDRVector3* points, int64_t count, const ZDRMatrix4x4& viewProjection,
+    ZDRVector3* result, double width, double height)
+{
     for (int64_t i = 0; i < count; i++) {
         auto [x, y, z, w] = multiply(points[i], viewProjection);
         double scale = w == 0 ? 0 : float(1 / w);
@@ -77,15 +84,20 @@ bool ZDRProjectPoints(const ZDRVector3* points, int64_t count, ZDRNode* pointOfV
         result[i] = {
             (x * scale + 1) * width * 0.5, (y * scale + 1) * height * 0.5, (z * scale + 1) * 0.5};
     }
-    return true;
 }
 
 bool ZDRUnProjectPoints(const ZDRVector3* points, int64_t count, ZDRNode* pointOfView,
     ZDRScene* scene, ZDRVector3* result, double width, double height)
 {
-    ZDRMatrix4x4 viewProjection, inverse = kZDRMatrix4x4Identity;
-    if (!computeViewProjection(pointOfView, scene, width, height, &viewProjection))
-        return false;
+    ZDRMatrix4x4 viewProjection;
+    return computeViewProjection(pointOfView, scene, width, height, &viewProjection)
+        && ZDRUnProjectPoints(points, count, viewProjection, result, width, height);
+}
+
+bool ZDRUnProjectPoints(const ZDRVector3* points, int64_t count, const ZDRMatrix4x4& viewProjection,
+    ZDRVector3* result, double width, double height)
+{
+    ZDRMatrix4x4 inverse = kZDRMatrix4x4Identity;
     if (width == 0 || height == 0) {
         ZDRLogErr("_ZDRUnProjectPoints : invalid viewport dimension");
         return false;

@@ -48,3 +48,8 @@ bool ZDRProjectPoints(const ZDRVector3* points, int64_t count, ZDRNode* pointOfV
     ZDRScene* scene, ZDRVector3* result, double width, double height);
 bool ZDRUnProjectPoints(const ZDRVector3* points, int64_t count, ZDRNode* pointOfView,
     ZDRScene* scene, ZDRVector3* result, double width, double height);
+// The same with a matrix from the world into clip space.
+void ZDRProjectPoints(const ZDRVector3* points, int64_t count, const ZDRMatrix4x4& viewProjection,
+    ZDRVector3* result, double width, double height);
+bool ZDRUnProjectPoints(const ZDRVector3* points, int64_t count, const ZDRMatrix4x4& viewProjection,
+    ZDRVector3* result, double width, double height);

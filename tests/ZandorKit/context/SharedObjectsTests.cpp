@@ -134,6 +134,79 @@ TEST_F(SharedObjects, ComeToRestInTheSceneThatIsDrawn)
     }
 }
 
+// A copy of a node takes its animations along into another scene.
+TEST_F(SharedObjects, ReturnToWhatIsSetWhenSeveralScenesHaveAnimatedThem)
+{
+    for (bool isSetMeanwhile : {false, true}) {
+        auto camera = VORCamera::camera();
+        camera->setYFov(60);
+        HBRef<VORNode> eyes[] = {VORNode::node(), nullptr};
+        eyes[0]->setCamera(camera);
+        auto zoom = HCBasicAnimationCreate("camera.yFov"_hb);
+        zoom->fromValue = HBNumberCreate(-30);
+        zoom->toValue = HBNumberCreate(0);
+        zoom->duration = 1;
+        zoom->additive = true;
+        eyes[0]->addAnimation(zoom);
+        HBRef<VORRenderer> renderers[] = {makeRenderer(scenes[0]), makeRenderer(scenes[1])};
+        scenes[0]->rootNode()->addChildNode(eyes[0]);
+        VORTransaction::flush();
+        double start = ZDRTransactionGetAtomicTime();
+        renderers[0]->renderAtTime(start + 0.5);
+        eyes[1] = eyes[0]->copy();
+        scenes[1]->rootNode()->addChildNode(eyes[1]);
+        VORTransaction::flush();
+        renderers[1]->renderAtTime(start + 0.5);
+        if (isSetMeanwhile)
+            camera->setYFov(80);
+        for (int i : {1, 0}) {
+            renderers[i]->renderAtTime(start + 10);
+            EXPECT_EQ(camera->presentationCamera()->yFov(), isSetMeanwhile ? 80 : 60) << i;
+        }
+    }
+}
+
+// A part of a material doesn't know its scenes, and a third scene may animate something else there.
+TEST_F(SharedObjects, ReturnToWhatIsSetWhateverElseOfThemIsAnimated)
+{
+    auto camera = VORCamera::camera();
+    camera->setYFov(60);
+    ball->firstMaterial()->setShininess(0.5);
+    const std::pair<HBString*, double> fov{"camera.yFov"_hb, -30}, near{"camera.zNear"_hb, 1},
+        shine{"geometry.firstMaterial.shininess"_hb, -0.4};
+    auto animate = [](const HBRef<VORNode>& node, const std::pair<HBString*, double>& change) {
+        auto animation = HCBasicAnimationCreate(change.first);
+        animation->fromValue = HBNumberCreate(change.second);
+        animation->toValue = HBNumberCreate(0);
+        animation->duration = 1;
+        animation->additive = true;
+        node->addAnimation(animation);
+    };
+    HBRef<VORScene> shown[] = {scenes[0], scenes[1], makeScene()};
+    std::vector<HBRef<VORRenderer>> renderers;
+    std::vector<HBRef<VORNode>> nodes;
+    for (auto& scene : shown) {
+        renderers.push_back(makeRenderer(scene));
+        nodes.push_back(VORNode::nodeWithGeometry(ball));
+        nodes.back()->setCamera(camera);
+        scene->rootNode()->addChildNode(nodes.back());
+    }
+    animate(nodes[0], fov);
+    animate(nodes[0], shine);
+    animate(nodes[1], near);
+    VORTransaction::flush();
+    double start = ZDRTransactionGetAtomicTime();
+    for (int i : {1, 0})
+        renderers[size_t(i)]->renderAtTime(start + 0.5);
+    animate(nodes[2], fov);
+    animate(nodes[2], shine);
+    VORTransaction::flush();
+    for (auto& renderer : renderers)
+        renderer->renderAtTime(start + 10);
+    EXPECT_EQ(camera->presentationCamera()->yFov(), 60);
+    EXPECT_FLOAT_EQ(float(ball->firstMaterial()->presentationMaterial()->shininess()), 0.5f);
+}
+
 // Also while another scene animates them.
 TEST_F(SharedObjects, AreSavedAsTheApplicationHasSetThem)
 {

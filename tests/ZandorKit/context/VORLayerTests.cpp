@@ -101,6 +101,17 @@ TEST_F(VORLayers, StandUprightOnThingsInAnotherScene)
     EXPECT_FALSE(contents->layer());
 }
 
+// All lies beyond the planes of its camera.
+TEST_F(VORLayers, FitTheirPlanesToWhatIsInView)
+{
+    scene->rootNode()->childNodes().at(1)->camera()->setZFar(2);
+    for (bool adjusts : {false, true}) {
+        auto layer = makeLayer();
+        layer->renderer()->setAutoAdjustCamera(adjusts);
+        EXPECT_EQ(Wall(layer).redRows(), adjusts ? Rows(0, 31) : Rows(64, -1));
+    }
+}
+
 TEST_F(VORLayers, SayWhatTheyShow)
 {
     std::string text(makeLayer()->description()->text());

@@ -110,7 +110,11 @@ TEST_P(VORRenderers, TakePicturesOfAnySize)
     EXPECT_EQ(redPart(picture), (Rectangle{0, 0, 63, 31}));
     EXPECT_EQ(picture->layout.alphaKind, HGAlphaKind::PremultipliedFirst);
     // What lies outside the framebuffer is empty.
+    LogLines log;
     EXPECT_EQ(redPart(renderer->copySnapshotWithSize({100, 80})), (Rectangle{10, 16, 63, 39}));
+    auto lines = log.take();
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_TRUE(lines[0].starts_with("[VORKit ERROR] copySnapshotWithSize")) << lines[0];
     EXPECT_EQ(renderer->offscreenBufferSize(), (ZDRVector2{64, 64}));
     EXPECT_NE(renderer->offscreenTextureID(), 0u);
 }
@@ -809,6 +813,128 @@ TEST_P(VORRenderers, SeeTheSceneWhenItsOnlyCameraIsTakenAway)
     EXPECT_NE(renderer->pointOfView(), HBRef(eye));
 }
 
+// One that the program has set stays, although nothing is seen from there.
+TEST_P(VORRenderers, LookThroughTheCameraOfTheNextLevel)
+{
+    auto makeLevel = [](const ZDRColor4& color, double x) {
+        auto level = VORNode::node();
+        level->addChildNode(plane(color, {1, 1, 1}));
+        level->addChildNode(makeEye(0.5));
+        level->setPosition({x, 0, 0});
+        return level;
+    };
+    enum Before { Picture, HitTest, PointOfView };
+    for (Before before : {Picture, HitTest, PointOfView}) {
+        auto scene = VORScene::scene();
+        auto level = makeLevel(kBlue, 0);
+        auto eye = level->childNodes().at(1);
+        scene->rootNode()->addChildNode(level);
+        VORTransaction::flush();
+        auto renderer = makeRenderer(scene);
+        if (before == Picture)
+            renderer->copySnapshotWithSize({64, 64});
+        else if (before == HitTest)
+            EXPECT_FALSE(renderer->hitTest({32, 32}, {64, 64}, nullptr).isEmpty());
+        else
+            renderer->setPointOfView(eye);
+        scene->rootNode()->replaceChildNode(level, makeLevel(kRed, 100));
+        auto picture = renderer->copySnapshotWithSize({64, 64});
+        bool isKept = before == PointOfView;
+        EXPECT_EQ(pixelAt(picture, 32, 32), isKept ? kNoPixel : kRedPixel) << before;
+        EXPECT_EQ(renderer->pointOfView() == HBRef(eye), isKept) << before;
+    }
+}
+
+static HBRef<HCBasicAnimation> slide(double from, double to)
+{
+    auto animation = HCBasicAnimationCreate("position.x"_hb);
+    animation->fromValue = HBNumberCreate(from);
+    animation->toValue = HBNumberCreate(to);
+    animation->duration = 10;
+    return animation;
+}
+
+// Without a camera they look at where things are in the first picture, not at where they rest.
+TEST_P(VORRenderers, SeeWhatMovesInEachOfSeveralDocuments)
+{
+    auto renderer = makeRenderer(nullptr);
+    for (int i = 0; i < 2; i++) {
+        auto scene = VORScene::scene();
+        auto box = plane(kRed, {1, 1, 1});
+        scene->rootNode()->addChildNode(box);
+        scene->addSceneAnimation(slide(20, 30), "slide"_hb, box);
+        VORTransaction::flush();
+        renderer->setScene(scene);
+        EXPECT_TRUE(renderer->hitTest({0, 0}, {64, 64}, nullptr).isEmpty());
+        EXPECT_GE(redPart(renderer->copySnapshotWithSize({64, 64})).right, 0) << i;
+    }
+}
+
+// The other one may be a movie that is being exported, or another window.
+TEST_P(VORRenderers, FindWhatTheyShowWhenOthersShowAnotherTime)
+{
+    for (bool usesSceneTime : {false, true}) {
+        auto scene = VORScene::scene();
+        auto square = plane(kRed, {0.2, 0.2, 1}), eye = makeEye(1);
+        scene->rootNode()->addChildNode(square);
+        scene->rootNode()->addChildNode(eye);
+        auto movement = slide(-0.5, 0.5);
+        movement->usesSceneTimeBase = usesSceneTime;
+        int calls = 0;
+        movement->animationEvents = HBArrayCreate(
+            {VORAnimationEvent::animationEventWithKeyTime(0.5, [&](const auto&, const auto&, bool) {
+                calls++;
+            }).get()});
+        square->addAnimation(movement);
+        VORTransaction::flush();
+        double start = ZDRTransactionGetAtomicTime();
+        HBRef<VORRenderer> renderers[] = {makeRenderer(scene), makeRenderer(scene)};
+        for (double time : {0., 9.}) {
+            auto& renderer = renderers[time > 0];
+            renderer->setCurrentTime(time);
+            renderer->setSystemTime(start + time);
+            renderer->copySnapshotWithSize({64, 64});
+        }
+        EXPECT_EQ(calls, 1);
+        for (int i : {0, 1, 0}) {
+            EXPECT_EQ(renderers[i]->hitTest({16, 32}).isEmpty(), i == 1) << usesSceneTime;
+            EXPECT_EQ(renderers[i]->hitTest({45, 32}).isEmpty(), i == 0) << usesSceneTime;
+            EXPECT_NEAR(square->presentationNode()->position().x, i ? 0.4 : -0.5, 1e-6);
+        }
+        EXPECT_EQ(calls, 1); // looking back calls nothing
+    }
+}
+
+// No program should: two threads that do can wait for each other. Builds that check the order of
+// locks end there.
+#ifdef NDEBUG
+TEST_P(VORRenderers, FinishTheirPictureWhenAnotherOneIsAskedMeanwhile)
+{
+    struct Asker : VORSceneRendererDelegate {
+        HBRef<VORRenderer> other;
+        void rendererWillRenderScene(VORSceneRenderer&, const HBRef<VORScene>&, double) override
+        {
+            other->hitTest({16, 32});
+        }
+    };
+    auto scene = VORScene::scene();
+    auto square = plane(kRed, {0.2, 0.2, 1}), eye = makeEye(1);
+    scene->rootNode()->addChildNode(square);
+    scene->rootNode()->addChildNode(eye);
+    auto movement = slide(-0.5, 0.5);
+    movement->usesSceneTimeBase = true;
+    square->addAnimation(movement);
+    auto asker = HBCreate<Asker>();
+    asker->other = makeRenderer(scene);
+    asker->other->copySnapshotWithSize({64, 64});
+    auto renderer = makeRenderer(scene);
+    renderer->setCurrentTime(9);
+    auto picture = renderer->copySnapshotWithSize({64, 64});
+    renderer->setDelegate(asker);
+    expectPicture(renderer->copySnapshotWithSize({64, 64}), picture, "asked", 0);
+}
+#endif
+
 TEST_P(VORRenderers, FindWhatTheyShow)
 {
     auto scene = VORScene::scene();
@@ -834,6 +960,32 @@ TEST_P(VORRenderers, FindWhatTheyShow)
     square->setPosition({9, 0, 0});
     EXPECT_FALSE(renderer->isNodeInsideFrustum(square));
     EXPECT_TRUE(renderer->isNodeInsideFrustum(square->presentationNode()));
+}
+
+// Either the renderer or the camera itself can fit the planes to what is there.
+TEST_P(VORRenderers, FindWhatOnlyAFittedCameraShows)
+{
+    auto wall = plane(kRed, {100, 100, 1}), eye = makeEye(0);
+    wall->setPosition({0, 0, -500}); // five times as far as the camera sees
+    auto scene = VORScene::scene();
+    scene->rootNode()->addChildNode(wall);
+    scene->rootNode()->addChildNode(eye);
+    for (bool isOwn : {true, false}) {
+        auto renderer = makeRenderer(scene);
+        auto expectSeen = [&](bool isSeen) {
+            auto picture = renderer->copySnapshotWithSize({64, 64});
+            EXPECT_EQ(pixelAt(picture, 32, 32), isSeen ? kRedPixel : kNoPixel);
+            EXPECT_EQ(!renderer->hitTest({32.2, 32.4}).isEmpty(), isSeen);
+            EXPECT_EQ(renderer->isNodeInsideFrustum(wall), isSeen);
+            EXPECT_EQ(renderer->projectPoint({0, 0, -500}).z <= 1, isSeen);
+        };
+        expectSeen(false);
+        if (isOwn)
+            renderer->setAutoAdjustCamera(true);
+        else
+            eye->camera()->setAutomaticallyAdjustsZRange(true);
+        expectSeen(true);
+    }
 }
 
 static std::vector<uint8_t> bytesOf(const HBRef<HGImage>& picture)
@@ -1134,4 +1286,37 @@ TEST(VORRenderer, SetsTheTimeWithTheNextFlush)
     VORTransaction::flush();
     EXPECT_EQ(renderer->systemTime(), 0);
     EXPECT_EQ(renderer->currentTime(), 1.100000023841858);
+}
+
+// As for what is printed. A slanted box stands on a wall, and fills a part of the picture.
+TEST_P(VORRenderers, ShowWhatOthersShow)
+{
+    const struct {
+        const char* name;
+        void (VORRenderer::*set)(bool);
+        double zFar;
+    } settings[] = {
+        {"fitted planes", &VORRenderer::setAutoAdjustCamera, 1},
+        {"dark corners", &VORRenderer::setEnableSSAO, 100},
+        {"smooth edges", &VORRenderer::setJitteringEnabled, 100},
+        {"light", &VORRenderer::setAutoenablesDefaultLighting, 100},
+    };
+    for (const auto& [name, set, zFar] : settings) {
+        auto scene = VORScene::scene();
+        auto box = VORNode::nodeWithGeometry(VORBox::boxWithWidth(1, 1, 1, 0));
+        box->setRotation({0, 0, 1, 0.3});
+        scene->rootNode()->addChildNode(box);
+        scene->rootNode()->addChildNode(VORNode::nodeWithGeometry(VORPlane::planeWithWidth(2, 2)));
+        auto eye = makeEye(0);
+        eye->camera()->setZFar(zFar);
+        scene->rootNode()->addChildNode(eye);
+
+        auto other = makeRenderer(scene), renderer = makeRenderer(nullptr);
+        auto plain = bytesOf(other->copySnapshotWithSize({64, 64}));
+        (other.get()->*set)(true);
+        auto shown = bytesOf(other->copySnapshotWithSize({64, 64}));
+        EXPECT_NE(shown, plain) << name;
+        renderer->setupSettingsWithRenderer(*other);
+        EXPECT_EQ(bytesOf(renderer->copySnapshotWithSize({64, 64})), shown) << name;
+    }
 }
