@@ -46,8 +46,8 @@ struct VORCameraControlEventHandler : VOREventHandler {
     void setGimbalLockVector(const VORVector3& axis);
     int64_t stickyAxis() const; // as if Shift were always held
     void setStickyAxis(int64_t axis);
-    // The place that it turns around: the middle of the scene, or one that the camera looks at from
-    // then on.
+    // The place that it turns around: the middle of the scene, or after
+    // setAutomaticCameraTarget(false) one that the camera looks at from then on.
     bool automaticCameraTarget() const; // true
     void setAutomaticCameraTarget(bool isAutomatic);
     VORVector3 cameraTarget() const;
@@ -57,7 +57,7 @@ struct VORCameraControlEventHandler : VOREventHandler {
     void rotateOf(double degrees) override;
     void rotateWithVector(const VORVector3& angles, int64_t mode); // the mode has no effect
     void zoomBy(double amount, bool animates = true); // forwards by 100 times the amount
-    // In the camera's own axes. 100 is the radius of the scene.
+    // Moves what is seen, in the camera's own axes. 100 is the radius of the scene.
     void translateByX(double x, double y, double z);
     // Of the size that things have on screen. What goes beyond a useful field of view is refused.
     double zoomFactor() const override;

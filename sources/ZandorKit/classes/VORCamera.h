@@ -24,7 +24,7 @@ struct VORCamera : VOREntity {
 
     double zNear() const;
     void setZNear(double distance); // 0 is refused
-    double zFar() const;
+    double zFar() const;            // at first 100
     void setZFar(double distance);
     // Fits both to what is in view. The near one never comes nearer than it is set: to 1 at first,
     // which is too far for a cup in metres.

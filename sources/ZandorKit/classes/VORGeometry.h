@@ -58,8 +58,10 @@ struct VORGeometry : VORShadable {
     HBArrayOf<VORGeometrySource> geometrySourcesForSemantic(const HBRef<HBString>& semantic) const;
     int64_t geometryElementCount() const;
     HBRef<VORGeometryElement> geometryElementAtIndex(int64_t index) const;
-    virtual VORGeometryPrimitiveType primitiveType() const;       // of the first element
-    virtual void setPrimitiveType(VORGeometryPrimitiveType type); // shows edges or corners, at once
+    virtual VORGeometryPrimitiveType primitiveType() const; // of the first element
+    // Shows edges or corners, at once. Only ready-made shapes get their triangles back: of others,
+    // change a copy().
+    virtual void setPrimitiveType(VORGeometryPrimitiveType type);
 
     // The bounding volumes. False, with nothing written, when there is none; outputs may be null. A
     // fixed box takes the place of the computed one, and null removes it.

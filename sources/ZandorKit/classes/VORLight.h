@@ -41,7 +41,7 @@ extern HBString* const VORLightHotspotBeamKey;
 struct VORLight : VOREntity {
     static constexpr VORClass& kClass = kVORLightClass;
 
-    static HBRef<VORLight> light();
+    static HBRef<VORLight> light();                            // an ambient one
     static HBRef<VORLight> lightWithLightRef(ZDRLight* light); // the one that stands for it
     HBRef<ZDRLight> lightRef() const;
     HBRef<VORLight> presentationLight() const;

@@ -138,13 +138,13 @@ struct VORNode : VOREntity {
     HBRef<VORNodeRendererDelegate> rendererDelegate() const; // not kept
     void setRendererDelegate(const HBRef<VORNodeRendererDelegate>& delegate);
 
-    bool isHidden() const; // with all below it
-    void setHidden(bool hidden);
-    double opacity() const; // from 0 to 1
+    bool isHidden() const;       // with all below it
+    void setHidden(bool hidden); // with a duration it hides, or shows, at the end
+    double opacity() const;      // from 0 to 1
     void setOpacity(double opacity);
     int64_t renderingOrder() const; // nodes with a lower one are drawn first
     void setRenderingOrder(int64_t order);
-    bool isGizmo() const; // a tool's mark, left out of copies and files
+    bool isGizmo() const; // a tool's mark, left out of copies and files, but not of movies
     void setGizmo(bool isGizmo);
     bool isJoint() const; // of a skeleton
     void renderInContext(const HBRef<HGLContext>& context) const;
@@ -174,7 +174,7 @@ struct VORNode : VOREntity {
     HBRef<VORBoundingBox> getBoundingBox() const; // for scripts; null when there is none
     HBRef<VORBoundingSphere> getBoundingSphere() const;
 
-    // Stored with the node in scene files. Not part of transactions.
+    // Stored with the node in archives, not in COLLADA documents. Not part of transactions.
     HBRef<HBObject> attributeForKey(const HBRef<HBString>& key) const;
     void setAttribute(const VORBoxed& value, const HBRef<HBString>& key);
 

@@ -14,14 +14,14 @@ extern VORClass kVORObjectClass;
 //
 // Objects are given as HBRef and returned as HBRef. One object, and a tree of nodes, is used by one
 // thread at a time; frames are drawn meanwhile. Setters change the object at once and the picture
-// with the next flush of the transaction (VORTransaction). Every property and most messages can
-// also be reached by name.
+// with the next flush of the transaction (VORTransaction). Nearly every property and most messages
+// can also be reached by name.
 struct VORObject : HBObject {
     static constexpr VORClass& kClass = kVORObjectClass;
 
     // Properties by name:  ship->setValue(3.5, "mass"_hb);  ship->valueForKey<double>("mass"_hb)
     // A value of another kind than the property's reads as 0 or null, and is refused with an error
-    // line when it is set.
+    // line when it is set. Texts that are no numbers count as 0.
     HBRef<HBObject> valueForKey(const HBRef<HBString>& key) const;
     void setValue(const VORBoxed& value, const HBRef<HBString>& key);
     template <class T> T valueForKey(const HBRef<HBString>& key) const
@@ -41,7 +41,8 @@ struct VORObject : HBObject {
     virtual void setValueForUndefinedKey(const HBRef<HBObject>& value, const HBRef<HBString>& key);
 
     // The block is called after each change of that property, on the thread that makes it. It lives
-    // as long as the observer, which is not kept.
+    // as long as the observer, which is not kept. Nothing tells of parents, world transforms,
+    // identifiers and the contents of materials.
     void addObserver(
         const HBRef<HBObject>& observer, const HBRef<HBString>& key, std::function<void()> block);
     void removeObserver(const HBRef<HBObject>& observer, const HBRef<HBString>& key);

@@ -67,7 +67,7 @@ struct VORSceneSource : VORObject {
         int64_t index, const HBRef<HBDictionary>& options = nullptr) const;
 
     // What is wrong with a COLLADA file, or null. The error has one for each fault under
-    // VORDetailedErrorsKey, with its element or its line.
+    // VORDetailedErrorsKey, with its element or its line, unless the file is no COLLADA document.
     HBRef<HBError> performConsistencyCheck() const;
 
     HBRef<HBURL> url() const;

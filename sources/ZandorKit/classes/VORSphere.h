@@ -28,7 +28,8 @@ struct VORSphere : VORParametricGeometry {
     // Of triangles of nearly equal size.
     bool isGeodesic() const;
     void setGeodesic(bool isGeodesic);
-    // Only the upper half, open below. A sphere is one of the two at most.
+    // Only the upper half, open below, with the box of the whole. A sphere is one of the two at
+    // most.
     bool isHemispheric() const;
     bool hemispheric() const { return isHemispheric(); }
     void setHemispheric(bool isHemispheric);

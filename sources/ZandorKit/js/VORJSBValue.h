@@ -66,8 +66,8 @@ struct VORJSBValue : HBObject {
     double numberValue() const;
     HBRef<HBString> stringValue() const;
 
-    // Null for what is none. Arrays and dictionaries are copies: for changes see the functions with
-    // Self, and VORJSBDictionaryProxy.
+    // Null for what is none, but any value other than null makes a date. Arrays and dictionaries
+    // are copies: for changes see the functions with Self, and VORJSBDictionaryProxy.
     HBRef<HBDate> dateValue() const;
     HBRef<HBArray> arrayValue() const;
     HBRef<HBDictionary> dictionaryValue() const;

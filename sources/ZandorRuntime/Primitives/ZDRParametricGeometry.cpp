@@ -15,9 +15,10 @@
 
 namespace {
 
-// What decides on a mesh: the kind, its parameters, the materials of a box, and the tangents.
+// What decides on a mesh: the kind and the primitive type, the kind's parameters, the materials of
+// a box, and the tangents. There is room for a kind that has all parameters.
 struct Key {
-    std::array<uint32_t, 12> words = {};
+    std::array<uint32_t, 2 + kZDRParameterEnd + 2> words = {};
     bool operator==(const Key&) const = default;
 };
 

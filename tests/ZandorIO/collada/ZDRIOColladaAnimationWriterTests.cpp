@@ -117,6 +117,10 @@ static HBRef<VORScene> writeAndRead(const HBRef<VORScene>& scene)
     return scene->writeToURL(file, nullptr, nullptr) ? VORScene::sceneWithURL(file) : nullptr;
 }
 
+static HBRef<HBObject> number(double value)
+{
+    return HBNumberCreate(value);
+}
 static HBRef<HBObject> color(double red, double green, double blue)
 {
     return HGColorCreate(red, green, blue);
@@ -140,13 +144,38 @@ static void setEnd(const HBRef<VORScene>& scene, double seconds)
     ZDRSceneSetEndTime(core, seconds);
 }
 
+namespace {
+
+struct MovedValue {
+    const char *owner, *keyPath, *path; // the last one in the runtime; null: the node's place
+    std::vector<HBRef<HBObject>> values;
+};
+
+} // namespace
+
+// All numbers and colours in the tables of these classes.
+static std::vector<MovedValue> valuesOfClasses()
+{
+    const std::pair<const char*, VORClass*> owners[] = {
+        {"camera", &kVORCameraClass}, {"light", &kVORLightClass}, {"material", &kVORMaterialClass}};
+    std::vector<MovedValue> result;
+    for (auto [owner, type] : owners) {
+        for (const VORMember& member : type->members) {
+            bool isColor = member.baseType == kZDRBaseTypeColor4;
+            bool isNumber = member.baseType == kZDRBaseTypeDouble;
+            if (!member.keyPath || !(isColor || isNumber))
+                continue;
+            result.push_back({owner, member.name->utf8(), member.keyPath->utf8(),
+                isColor ? std::vector{color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}
+                        : std::vector{number(0.3), number(1), number(0.5)}});
+        }
+    }
+    return result;
+}
+
 TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
 {
-    auto number = [](double value) -> HBRef<HBObject> { return HBNumberCreate(value); };
-    const struct {
-        const char *owner, *keyPath, *path; // that of the runtime; null: the node's place
-        std::vector<HBRef<HBObject>> values;
-    } cases[] = {
+    std::vector<MovedValue> cases = {
         {"", "position", nullptr, {vector(0, 0, 0), vector(1, 2, 3), vector(9, 0, 1)}},
         {"", "position.y", nullptr, {number(0), number(7), number(1)}},
         {"", "scale", nullptr, {vector(1, 1, 1), vector(1, 2, 3), vector(2, 2, 1)}},
@@ -156,46 +185,13 @@ TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
         {"", "transform", nullptr, {transform(1, 0), transform(2, 3), transform(1, 7)}},
         {"", "opacity", "alpha", {number(0), number(1), number(0.5)}},
         {"", "hidden", "hidden", {kHBFalse, kHBTrue, kHBFalse}},
-        {"camera", "yFov", "yFov", {number(30), number(60), number(50)}},
-        {"camera", "xFov", "xFov", {number(30), number(60), number(50)}},
-        {"camera", "zNear", "zNear", {number(1), number(6), number(5)}},
-        {"camera", "zFar", "zFar", {number(30), number(60), number(50)}},
-        {"camera", "focalDistance", "focalDistance", {number(30), number(60), number(50)}},
-        {"camera", "focalBlurRadius", "focalBlurRadius", {number(3), number(6), number(5)}},
-        {"camera", "focalSize", "focalSize", {number(3), number(6), number(5)}},
-        {"camera", "aperture", "aperture", {number(3), number(6), number(5)}},
-        {"light", "color", "color", {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
-        {"light", "shadowColor", "shadowColor", {color(1, 0, 0), color(0, 1, 0), color(0, 1, 1)}},
-        {"light", "attenuationStart", "attenuationStart", {number(3), number(6), number(5)}},
-        {"light", "attenuationEnd", "attenuationEnd", {number(3), number(6), number(5)}},
-        {"light", "spotInnerAngle", "spotInnerAngle", {number(3), number(6), number(5)}},
-        {"light", "spotOuterAngle", "spotOuterAngle", {number(3), number(6), number(5)}},
-        {"light", "spotFalloffExponent", "spotFalloffExponent", {number(3), number(6), number(5)}},
-        {"light", "shadowRadius", "shadowSoftenFactor", {number(3), number(6), number(5)}},
-        {"light", "zFar", "zFar", {number(3), number(6), number(5)}},
-        {"light", "zNear", "zNear", {number(3), number(6), number(5)}},
-        {"light", "attenuationFalloffExponent", "attenuationFalloffExponent",
-            {number(3), number(1), number(2)}},
-        {"material", "diffuse.color", "diffuse.color",
-            {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
-        {"material", "emission.color", "emission.color",
-            {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
-        {"material", "multiply.color", "multiply.color",
-            {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
-        {"material", "ambient.color", "ambient.color",
-            {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
-        {"material", "specular.color", "specular.color",
-            {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
-        {"material", "reflective.color", "reflective.color",
-            {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
-        {"material", "transparent.color", "transparent.color",
-            {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}},
-        {"material", "shininess", "shininess", {number(0), number(1), number(0.5)}},
-        {"material", "transparency", "transparency", {number(0), number(1), number(0.5)}},
-        {"material", "fresnelExponent", "fresnelExponent", {number(0), number(1), number(0.5)}},
-        {"material", "indexOfRefraction", "indexOfRefraction", {number(1), number(2), number(1)}},
         {"morpher", "weights[1]", "weights[1]", {number(0), number(1), number(0.5)}},
     };
+    for (const char* path : {"diffuse.color", "emission.color", "multiply.color", "ambient.color",
+             "specular.color", "reflective.color", "transparent.color"})
+        cases.push_back(
+            {"material", path, path, {color(1, 0, 0), color(0, 1, 0), color(0.5, 1, 1)}});
+    std::ranges::move(valuesOfClasses(), std::back_inserter(cases));
     for (const auto& [owner, keyPath, path, values] : cases) {
         for (auto kind : {"straight", "stepped", "eased", "eased as a whole", "cubic", "late",
                  "at rest before and after", "in a group"}) {
@@ -229,6 +225,8 @@ TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
             group->duration = 2;
             group->usesSceneTimeBase = true;
             MovedNode moved;
+            moved.node->camera()->setUsesOrthographicProjection(
+                std::string_view(keyPath) == "orthographicScale");
             setEnd(moved.scene, 2);
             moved.find(owner)->addAnimation(
                 name == "in a group" ? HBRef<HCAnimation>(group) : animation, "moving"_hb);

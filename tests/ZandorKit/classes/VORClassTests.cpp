@@ -135,6 +135,24 @@ TEST_P(VORClassTables, LeadToValuesThatReachTheRuntime)
     }
 }
 
+// Other classes have their values in objects that are listed by themselves.
+TEST(VORClassTable, HasNoValueOfLightsAndCamerasThatTheMonitorLacks)
+{
+    for (VORClass* type : {&kVORCameraClass, &kVORLightClass}) {
+        auto core = VORCreateWithClass(*type)->coreObject();
+        auto listed = ZDRCopyInstanceVariables(core);
+        std::set<const void*> addresses;
+        for (HBDictionary* row : HBEach<HBDictionary>(listed))
+            addresses.insert(ZDRInstanceVariableDescriptionGetAddress(row));
+        for (const VORMember& member : type->members) {
+            void* address = member.keyPath
+                ? ZDRHBTypeGetModelInfoAtPath(core, member.keyPath).address
+                : nullptr;
+            EXPECT_TRUE(!address || addresses.contains(address)) << member.name->text();
+        }
+    }
+}
+
 namespace {
 
 // Where a node has an object of the class, and what a file of that kind doesn't keep of it.

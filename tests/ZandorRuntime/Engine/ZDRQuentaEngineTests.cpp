@@ -877,12 +877,21 @@ using Hit = std::pair<const ZDRNode*, int64_t>; // a node and an element of its 
 
 } // namespace
 
-static Hit pickAt(const HBRef<ZDRScene>& scene, double x, double y)
+// Nearest first.
+static std::vector<Hit> pickAllAt(const HBRef<ZDRScene>& scene, double x, double y)
 {
     auto results = ZDRSceneCreateHitTestResultsAtPoint(
         scene, ZDRSceneGetRootNode(scene)->firstChild, nullptr, x, y, 64, 64);
-    auto nearest = results ? results->at<ZDRHitTestResult>(0) : nullptr;
-    return nearest ? Hit{nearest->node, nearest->geometryIndex} : Hit{};
+    std::vector<Hit> hits;
+    for (ZDRHitTestResult* result : HBEach<ZDRHitTestResult>(results))
+        hits.emplace_back(result->node, result->geometryIndex);
+    return hits;
+}
+
+static Hit pickAt(const HBRef<ZDRScene>& scene, double x, double y)
+{
+    auto hits = pickAllAt(scene, x, y);
+    return hits.empty() ? Hit() : hits[0];
 }
 
 static Pixel colorOf(const Hit& hit)
@@ -897,11 +906,13 @@ static Pixel colorOf(const Hit& hit)
         int32_t(std::lround(color->b * 255)), 255};
 }
 
-// GL moves corners by parts of a pixel, and something thin may just miss the middle of one.
-static bool isAtAnEdge(const HBRef<ZDRScene>& scene, const Hit& hit, double x, double y)
+// GL moves corners by parts of a pixel, and something thin may just miss the middle of one. What
+// lies behind counts, too: where a round thing turns away, that moves its depth by far.
+static bool isAtAnEdge(const HBRef<ZDRScene>& scene, double x, double y)
 {
+    auto hits = pickAllAt(scene, x, y);
     for (double offset = -0.02; offset < 0.0205; offset += 0.001) {
-        if (pickAt(scene, x + offset, y) != hit || pickAt(scene, x, y + offset) != hit)
+        if (pickAllAt(scene, x + offset, y) != hits || pickAllAt(scene, x, y + offset) != hits)
             return true;
     }
     return false;
@@ -909,8 +920,9 @@ static bool isAtAnEdge(const HBRef<ZDRScene>& scene, const Hit& hit, double x, d
 
 TEST_P(DrawingScenes, ShowWhatPickingFinds)
 {
+    static constexpr uint32_t kOutlineBehind = 3157579714; // of a round thing, in a pixel's middle
     for (int i = 0; i < 5; i++) {
-        uint32_t seed = std::random_device()();
+        uint32_t seed = i ? std::random_device()() : kOutlineBehind;
         SCOPED_TRACE(seed);
         Heap heap(seed);
         SceneRenderer renderer(GetParam(), heap.scene);
@@ -929,9 +941,8 @@ TEST_P(DrawingScenes, ShowWhatPickingFinds)
                 if (!isInside)
                     continue;
                 compared++;
-                const Hit& hit = hits[y * 64 + x];
-                Pixel expected = colorOf(hit), pixel = renderer.at(x, y);
-                if (pixel != expected && !isAtAnEdge(heap.scene, hit, x + 0.5, 63.5 - y))
+                Pixel expected = colorOf(hits[y * 64 + x]), pixel = renderer.at(x, y);
+                if (pixel != expected && !isAtAnEdge(heap.scene, x + 0.5, 63.5 - y))
                     expectNear(pixel, expected, HBFormat("%d, %d", x, y).c_str());
             }
         }

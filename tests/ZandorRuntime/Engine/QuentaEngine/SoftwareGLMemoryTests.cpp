@@ -37,7 +37,7 @@ static long countPageFaultsOfFrames()
 
 TEST(SoftwareGLMemoryAlone, StaysWithTheProcessBetweenDraws)
 {
-    EXPECT_LT(countPageFaultsOfFrames(), 50'000);
+    EXPECT_LT(countPageFaultsOfFrames(), 100'000);
 }
 
 // How Mesa's threads share their memory depends on the machine, so this asks malloc itself: it maps

@@ -120,11 +120,16 @@ static ZDRVector4 crop(const ZDRVector4& area, const HGRect& r, double scale = 1
 
 static ZDRVector4 grow(const HFFilter* filter, const ZDRVector4& area, double scale)
 {
-    if (filter->kind == HFFilterKind::Crop)
+    double reach = 0;
+    switch (filter->kind) {
+    case HFFilterKind::GaussianBlur:
+        reach = std::ceil(3 * radiusOf(filter, scale)) + 3;
+        break;
+    case HFFilterKind::Crop:
         return crop(area, filter->rectangle("rectangle"_hb), scale);
-    if (filter->kind != HFFilterKind::GaussianBlur)
-        return area;
-    double reach = std::ceil(3 * radiusOf(filter, scale)) + 3;
+    case HFFilterKind::ColorInvert:
+        break;
+    }
     return {area.x - reach, area.y - reach, area.z + reach, area.w + reach};
 }
 
@@ -213,11 +218,17 @@ ZDRFramebuffer* ZDRFXImageFiltersApply(ZDREngineContext* context, const HBArray*
         if (!filter)
             continue;
         reached = grow(filter, reached, scale);
-        if (filter->kind == HFFilterKind::GaussianBlur)
+        switch (filter->kind) {
+        case HFFilterKind::GaussianBlur:
             blur(shared, radiusOf(filter, scale), reached, &picture);
-        else
-            picture.run(
-                filter->kind == HFFilterKind::Crop ? shared->copy : shared->invert, reached);
+            break;
+        case HFFilterKind::Crop:
+            picture.run(shared->copy, reached);
+            break;
+        case HFFilterKind::ColorInvert:
+            picture.run(shared->invert, reached);
+            break;
+        }
     }
     return picture.target();
 }
