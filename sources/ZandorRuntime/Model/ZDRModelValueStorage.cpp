@@ -77,8 +77,15 @@ static char* modelOf(const Item* item)
 
 static std::span<Item* const> itemsOf(const ZDRModelValueStorage* storage, const HBObject* object)
 {
-    auto items = storage->itemsByObject.find(object);
-    return items ? std::span<Item* const>(*items) : std::span<Item* const>();
+    auto animated = storage->itemsByObject.find(object);
+    return animated ? std::span<Item* const>(animated->items) : std::span<Item* const>();
+}
+
+// Null for an object whose members stand for themselves, and for one that has no items.
+static HBObject* modelObjectOf(const ZDRModelValueStorage* storage, const HBObject* object)
+{
+    auto animated = storage->itemsByObject.find(object);
+    return animated ? animated->model.get() : nullptr;
 }
 
 // Whether writing one place changes the other. Types that derive members from each other, or whose
@@ -101,14 +108,6 @@ static void copyShared(const Place& from, const char* source, const Place& to, c
     }
 }
 
-// A matrix comes after the angles and positions that it holds, and only when these did not make it
-// already: angles that are read from a matrix are others than those that were set, and one of them
-// alone, written over them, would turn the object another way.
-static void sortForWriting(std::vector<Item*>& items)
-{
-    std::ranges::stable_sort(items, {}, [](const Item* item) { return placeOf(item).length; });
-}
-
 static void writeUnlessThere(HBObject* object, void* address, const ZDRValue* value)
 {
     char present[sizeof(ZDRMatrix4x4)];
@@ -121,17 +120,23 @@ static void writeUnlessThere(HBObject* object, void* address, const ZDRValue* va
     ZDRSetValue(object, address, ZDRValueGetBytes(value), length);
 }
 
+static void writeModelValue(const ZDRModelValueStorage* storage, const Item* item)
+{
+    HBObject* object = item->target->target;
+    if (HBObject* model = modelObjectOf(storage, object))
+        ZDRModelValueStorageCopyLinkedMembers(model, object, placeOf(item).address);
+    else
+        writeUnlessThere(object, placeOf(item).address, item->modelValue);
+}
+
 HBRef<HBObject> ZDRModelValueStorageCopyModelObject(
     const ZDRModelValueStorage* storage, HBObject* object)
 {
     auto copy = ZDRCreateCopy(object);
-    auto known = itemsOf(storage, object);
-    std::vector<Item*> items(known.begin(), known.end());
-    sortForWriting(items);
-    for (Item* item : items) {
-        writeUnlessThere(
-            copy, ZDRGetAddressInCopy(object, copy, placeOf(item).address), item->modelValue);
-    }
+    HBObject* model = modelObjectOf(storage, object);
+    for (Item* item : itemsOf(storage, object))
+        ZDRModelValueStorageCopyLinkedMembers(
+            model, copy, ZDRGetAddressInCopy(object, copy, placeOf(item).address));
     return copy;
 }
 
@@ -159,26 +164,32 @@ HBRef<ZDRValue> ZDRModelValueStorageCopyModelValue(
     return value;
 }
 
+// After a change of the model object.
+static void readLinkedItems(
+    const ZDRModelValueStorage* storage, HBObject* object, HBObject* model, const Place& place)
+{
+    for (Item* item : itemsOf(storage, object)) {
+        Place own = placeOf(item);
+        if (areLinked(object, own, place)) {
+            ZDRGetValue(
+                model, ZDRGetAddressInCopy(object, model, own.address), modelOf(item), own.length);
+        }
+    }
+}
+
 // Everything that changes with the place follows, also when nothing animates the place itself.
 static void writeModel(
     const ZDRModelValueStorage* storage, HBObject* object, const Place& place, const char* bytes)
 {
-    std::span<Item* const> items = itemsOf(storage, object);
-    HBRef<HBObject> model;
-    if (!items.empty() && ZDRMembersFollowFromEachOther(object)) {
-        model = ZDRModelValueStorageCopyModelObject(storage, object);
-        ZDRSetValue(model, ZDRGetAddressInCopy(object, model, place.address), bytes, place.length);
+    if (HBObject* model = modelObjectOf(storage, object)) {
+        ZDRModelValueStorageSetLinkedMember(
+            model, ZDRGetAddressInCopy(object, model, place.address), bytes, place.length);
+        readLinkedItems(storage, object, model, place);
+        return;
     }
-    for (Item* item : items) {
-        Place own = placeOf(item);
-        if (!areLinked(object, own, place))
-            continue;
-        if (model) {
-            ZDRGetValue(
-                model, ZDRGetAddressInCopy(object, model, own.address), modelOf(item), own.length);
-        } else {
-            copyShared(place, bytes, own, modelOf(item));
-        }
+    for (Item* item : itemsOf(storage, object)) {
+        if (areLinked(object, placeOf(item), place))
+            copyShared(place, bytes, placeOf(item), modelOf(item));
     }
 }
 
@@ -197,6 +208,12 @@ void ZDRModelValueStorageUpdateModelValueFromPresentationValue(
         return;
     HBObject* object = item->target->target;
     Place place = placeOf(item);
+    if (HBObject* model = modelObjectOf(storage, object)) {
+        ZDRModelValueStorageCopyLinkedMembers(
+            object, model, ZDRGetAddressInCopy(object, model, place.address));
+        readLinkedItems(storage, object, model, place);
+        return;
+    }
     ZDRGetValue(object, place.address, modelOf(item), place.length);
     writeModel(storage, object, place, modelOf(item));
 }
@@ -243,9 +260,18 @@ Item* ZDRModelValueStorageAddAndRetainModelValue(
         return item;
     }
     auto item = ZDRModelValueStorageCreateItem(target);
-    readModel(storage, target->target, placeOf(item), modelOf(item));
+    HBObject* object = target->target;
+    Place place = placeOf(item);
+    ZDRModelValueStorage::AnimatedObject& animated = storage->itemsByObject[object];
+    if (ZDRMembersFollowFromEachOther(object)) {
+        animated.model = ZDRModelValueStorageCopyModelObject(storage, object);
+        ZDRGetValue(animated.model, ZDRGetAddressInCopy(object, animated.model, place.address),
+            modelOf(item), place.length);
+    } else {
+        readModel(storage, object, place, modelOf(item));
+    }
+    animated.items.push_back(item);
     storage->items.set(target->targetAddress, item);
-    storage->itemsByObject[target->target.get()].push_back(item);
     link(storage, item);
     return item;
 }
@@ -256,7 +282,7 @@ void ZDRModelValueStorageReleaseModelValue(ZDRModelValueStorage* storage, Item* 
         return;
     unlink(item);
     const HBObject* object = item->target->target;
-    std::vector<Item*>& items = storage->itemsByObject[object];
+    std::vector<Item*>& items = storage->itemsByObject[object].items;
     std::erase(items, item);
     if (items.empty())
         storage->itemsByObject.remove(object);
@@ -270,30 +296,22 @@ static void write(const Item* item, const void* bytes, int64_t length)
     ZDRSetValue(item->target->target, item->target->targetAddress, bytes, length);
 }
 
-static void restoreLinked(const ZDRModelValueStorage* storage, Item* item)
-{
-    std::vector<Item*> items{item};
-    for (Item* linked : item->linkedItems) {
-        if (linked->timestamp != storage->frame)
-            items.push_back(linked);
-    }
-    sortForWriting(items);
-    for (Item* each : items) {
-        each->timestamp = storage->frame;
-        writeUnlessThere(each->target->target, placeOf(each).address, each->modelValue);
-    }
-}
-
-// Puts the model value back. Linked values follow now or not at all: what is written from here on
-// in this frame may have changed them.
+// Puts the model value back. All of the object's values that change with others follow now or not
+// at all: what is written from here on in this frame may have changed them.
 static void restore(const ZDRModelValueStorage* storage, Item* item)
 {
     if (item->isAway)
         return;
-    if (!item->linkedItems.empty())
-        return restoreLinked(storage, item);
     item->timestamp = storage->frame;
-    write(item, modelOf(item), placeOf(item).length);
+    writeModelValue(storage, item);
+    if (item->linkedItems.empty())
+        return;
+    for (Item* other : itemsOf(storage, item->target->target)) {
+        if (other->linkedItems.empty() || other->timestamp == storage->frame)
+            continue;
+        other->timestamp = storage->frame;
+        writeModelValue(storage, other);
+    }
 }
 
 void ZDRModelValueStorageUpdatePresentationValueInNeeded(ZDRModelValueStorage* storage, Item* item)
@@ -323,18 +341,22 @@ void ZDRModelValueStorageUpdatePresentationValueWithValue(
 void ZDRModelValueStorageSetIsAway(
     ZDRModelValueStorage* storage, const HBObject* object, bool isAway)
 {
-    auto known = itemsOf(storage, object);
-    std::vector<Item*> items(known.begin(), known.end());
-    std::erase_if(items, [isAway](const Item* item) { return item->isAway == isAway; });
-    sortForWriting(items);
-    for (Item* item : items) {
-        Place place = placeOf(item);
+    for (Item* item : itemsOf(storage, object)) {
+        if (item->isAway == isAway)
+            continue;
         if (isAway)
-            writeUnlessThere(item->target->target, place.address, item->modelValue);
-        else
-            ZDRGetValue(item->target->target, place.address, modelOf(item), place.length);
+            writeModelValue(storage, item);
         item->isAway = isAway;
+        if (!isAway)
+            ZDRModelValueStorageUpdateModelValueFromPresentationValue(storage, item);
     }
+}
+
+// Among values of one object a matrix comes after the angles and positions that it holds, and is
+// written only when these did not make it already.
+static void sortForWriting(std::vector<Item*>& items)
+{
+    std::ranges::stable_sort(items, {}, [](const Item* item) { return placeOf(item).length; });
 }
 
 ZDRModelValueScope::ZDRModelValueScope(ZDRModelValueStorage* storage)
@@ -357,7 +379,7 @@ ZDRModelValueScope::ZDRModelValueScope(ZDRModelValueStorage* storage)
     // What the application changes while a file is written is seen as ever.
     storage->keepsNodesOnScreen = true;
     for (const Item* item : items)
-        writeUnlessThere(item->target->target, placeOf(item).address, item->modelValue);
+        writeModelValue(storage, item);
     storage->keepsNodesOnScreen = false;
 }
 

@@ -30,8 +30,16 @@ struct ZDRModelValueStorageItem : HBObject {
 struct ZDRModelValueStorage : HBObject {
     static constexpr HBClass& kClass = kZDRModelValueStorageContextClass;
 
+    struct AnimatedObject {
+        std::vector<ZDRModelValueStorageItem*> items;
+        // A copy that nothing animates, of an object whose members follow from each other. They
+        // come back from it together, since one doesn't tell all that was set in another. It holds
+        // for what changes with an item.
+        HBRef<HBObject> model;
+    };
+
     HBTable<const void*, HBRef<ZDRModelValueStorageItem>> items; // by address
-    HBTable<const HBObject*, std::vector<ZDRModelValueStorageItem*>> itemsByObject;
+    HBTable<const HBObject*, AnimatedObject> itemsByObject;
     uint64_t frame = 1;
     bool keepsNodesOnScreen = false; // while a ZDRModelValueScope writes
 };
@@ -66,6 +74,13 @@ HBRef<HBObject> ZDRModelValueStorageCopyModelObject(
     const ZDRModelValueStorage* storage, HBObject* object);
 HBRef<ZDRTransforms> ZDRModelValueStorageCopyModelTransforms( // with its pivot
     const ZDRModelValueStorage* storage, ZDRTransforms* transforms);
+
+// For objects whose members follow from each other: hands on what changes with the member at that
+// address of the destination, and sets a member of a model object.
+void ZDRModelValueStorageCopyLinkedMembers(
+    HBObject* source, HBObject* destination, const void* address);
+void ZDRModelValueStorageSetLinkedMember(
+    HBObject* model, void* address, const void* bytes, int64_t length);
 
 // Write into the object: the model value, a value of the target's type, or the model value unless
 // this value has been written in this frame, be it through a linked one.

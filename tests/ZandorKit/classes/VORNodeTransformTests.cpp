@@ -254,6 +254,60 @@ TEST(VORNode, KeepsTheLastValueOfAnAnimationOfOneComponent)
     EXPECT_EQ(node->presentationNode()->position(), (VORVector3{10, 7, 3}));
 }
 
+// A quaternion and a matrix have no axis for the angle 0, and a matrix doesn't say which sides are
+// mirrored.
+TEST(VORNode, IsAsItWasSetAfterAnAnimationOfAnotherForm)
+{
+    struct Case {
+        HBString* keyPath;
+        HBRef<HBObject> value;
+        double angle;
+        VORVector3 scale;
+        bool commits = false;
+    };
+    auto turned = HBBoxCreate(VORVector4{0, 0, 0.6, 0.8});
+    auto moved = HBBoxCreate(translation(5, 0, 0));
+    const Case cases[] = {
+        {"quaternion"_hb, turned, 0, {1, 1, 1}},
+        {"quaternion"_hb, turned, -1, {2, -2, 2}},
+        {"transform"_hb, moved, 0, {2, -2, 2}},
+        {"transform"_hb, moved, -1, {1, 1, 1}},
+        {"transform"_hb, moved, 0, {1, 1, 1}, true},
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(std::string(test.keyPath->text()) + " " + std::to_string(test.angle));
+        auto node = VORNode::node(), shown = node->presentationNode();
+        ShownTree tree(node);
+        node->setRotation({0, 1, 0, test.angle});
+        node->setScale(test.scale);
+        auto play = [&](HBString* keyPath, const HBRef<HBObject>& from, const HBRef<HBObject>& to) {
+            auto animation = HCBasicAnimationCreate(keyPath);
+            animation->fromValue = from;
+            animation->toValue = to;
+            animation->duration = 1;
+            animation->commitsOnCompletion = test.commits;
+            node->addAnimation(animation);
+            VORTransaction::flush();
+            tree.frame(0.5);
+        };
+        play(test.keyPath, test.value, test.value);
+        EXPECT_NE(shown->transform(), node->transform());
+        for (int i = 0; i < 3; i++) {
+            tree.frame(2);
+            tree.tellEnds();
+            VORTransaction::flush();
+        }
+        EXPECT_EQ(node->position().x, test.commits ? 5 : 0);
+        EXPECT_EQ(shown->rotation(), (VORVector4{0, 1, 0, test.angle}));
+        EXPECT_EQ(shown->scale(), test.scale);
+        EXPECT_EQ(shown->transform(), node->transform());
+
+        play("rotation.w"_hb, HBNumberCreate(0), HBNumberCreate(2));
+        EXPECT_NEAR(shown->rotation().w, 1, 1e-6);
+        EXPECT_EQ(shown->rotation().y, 1);
+    }
+}
+
 TEST(VORNode, TellsObserversOfAllThatChanges)
 {
     auto node = VORNode::node();
