@@ -31,7 +31,8 @@ struct VORAnimatable : VORObject {
     virtual HBRef<VORAnimatable> presentationInstance() const;
 
     // An animation plays from the next flush on as it is now, whatever becomes of the given object.
-    // It replaces the one that has the key already. Without a key it gets a new one.
+    // It replaces the one that has the key already. Without a key it gets a new one. Of several
+    // that drive a value or parts of it, the one that was added last covers the others.
     void addAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key = nullptr);
     void removeAllAnimations();
     void removeAnimationForKey(const HBRef<HBString>& key);

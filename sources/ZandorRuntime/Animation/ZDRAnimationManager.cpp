@@ -168,7 +168,9 @@ static void addToStack(ZDRAnimationManager* manager, ZDRAnimationNode* node, ZDR
         node->flags |= kZDRAnimationNodeSceneTimeBased;
         manager->sceneTimeNodeCount++;
     }
-    ZDRAnimationStackAppendAnimationNode(makeStack(manager, target), node, manager);
+    ZDRAnimationStack* stack = makeStack(manager, target);
+    ZDRAnimationStackAppendAnimationNode(stack, node, manager);
+    manager->stacksHaveChanged |= ZDRAnimationStackIsLinked(stack);
 }
 
 static void forgetLeavingNode(ZDRAnimationManager* manager, ZDRAnimationNode* node)
@@ -192,6 +194,7 @@ void ZDRAnimationManagerTakeNodeOut(ZDRAnimationManager* manager, ZDRAnimationNo
         manager->sceneTimeNodeCount -= node->flags & kZDRAnimationNodeSceneTimeBased ? 1 : 0;
         ZDRAnimationStackRemoveAnimationAtIndex(
             stack, ZDRAnimationStackGetIndexOfAnimationNode(stack, node));
+        manager->stacksHaveChanged |= ZDRAnimationStackIsLinked(stack);
         if (ZDRAnimationStackIsEmpty(stack))
             removeStack(manager, stack);
     }
@@ -203,11 +206,12 @@ void ZDRAnimationManagerTakeNodeOut(ZDRAnimationManager* manager, ZDRAnimationNo
 
 // One that is added by a callback waits for the next frame.
 static HBRef<ZDRAnimationNode> createNode(
-    const ZDRAnimationManager* manager, ZDRAnimation* animation, HBString* key)
+    ZDRAnimationManager* manager, ZDRAnimation* animation, HBString* key)
 {
     auto node = ZDRAnimationNodeCreate();
     node->animation = animation;
     node->key = key;
+    node->number = ++manager->lastNodeNumber;
     node->firstFrame = manager->frame + (manager->walkCount ? 1 : 0);
     return node;
 }

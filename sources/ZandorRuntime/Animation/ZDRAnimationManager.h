@@ -49,11 +49,13 @@ struct ZDRAnimationManager : HBObject {
 
     // Callbacks may change the stacks while a frame walks over them. So it walks over a list, which
     // is made anew after a change. What has left meanwhile stays in memory until the walk is over.
+    // Among values that change with each other, the one whose animation was added last comes last.
     std::vector<ZDRAnimationStack*> stackList;
     bool stacksHaveChanged = false;
     int32_t walkCount = 0; // callbacks may begin another one
     std::vector<HBRef<HBObject>> removedObjects;
 
+    uint64_t lastNodeNumber = 0;
     uint64_t frame = 0;             // the number of the last one
     double frameTime = 0;           // its system time
     double sceneTime = 0;           // and its scene time
@@ -127,7 +129,8 @@ bool ZDRAnimationManagerApply(ZDRAnimationManager* manager, double systemTime, d
 // Adds their managers, for the callbacks. True while something changes with the system time.
 bool ZDRAnimationManagerApplyForScene(
     ZDRScene* scene, double systemTime, std::vector<HBRef<ZDRAnimationManager>>* managers);
-// Only what drives one value, between frames: no animation starts or ends by it.
+// Only what drives one value, between frames: no animation starts or ends by it. A value that
+// changes with another animated one stays as the last frame has shown it.
 bool ZDRAnimationManagerApplyAnimationsForTarget(
     ZDRAnimationManager* manager, ZDRModelTarget* target);
 // Between frames, when somebody else has drawn the scene: all values are again as in a frame at

@@ -207,12 +207,17 @@ void ZDRAnimationManagerFillLibraryForSerialization(
     HBObject* object, ZDRLibrary* library, HBDictionary*)
 {
     auto manager = static_cast<ZDRAnimationManager*>(object);
+    std::vector<ZDRAnimationNode*> nodes;
     for (auto [owner, animated] : manager->animatedObjects) {
         for (auto [key, node] : animated.nodes) {
             if (ZDRAnimationGetIsSceneTimeBased(node->animation))
-                AnimationArchiver{library, owner}.add(node, key);
+                nodes.push_back(node);
         }
     }
+    // The reader adds them in the same order: the last one covers the others.
+    std::ranges::sort(nodes, {}, &ZDRAnimationNode::number);
+    for (ZDRAnimationNode* node : nodes)
+        AnimationArchiver{library, node->object}.add(node, node->key);
 }
 
 // Reading

@@ -41,6 +41,7 @@ void ZDRAnimationManagerRemoveAnimationNode(ZDRAnimationManager* manager, ZDRAni
     // What takes its place plays from the next frame on.
     if (!manager->walkCount)
         node->flags |= kZDRAnimationNodeRemoved;
+    manager->stacksHaveChanged |= node->stack && ZDRAnimationStackIsLinked(node->stack);
     for (ZDRAnimationNode* child : node->children)
         ZDRAnimationManagerRemoveAnimationNode(manager, child);
 }

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <limits>
 
 // Time
@@ -306,6 +307,31 @@ static bool applyRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
 
 // The whole
 
+// Of the last animation that is to stay; 0 for none.
+static uint64_t numberOf(const ZDRAnimationStack* stack)
+{
+    for (size_t i = stack->nodes.size(); i-- > 0;) {
+        if (!(stack->nodes[i]->flags & kZDRAnimationNodeRemoved))
+            return stack->nodes[i]->number;
+    }
+    return 0;
+}
+
+// The others stay at their places.
+static void sortLinkedStacks(std::vector<ZDRAnimationStack*>& stacks)
+{
+    std::vector<ZDRAnimationStack*> linked;
+    std::ranges::copy_if(stacks, std::back_inserter(linked), ZDRAnimationStackIsLinked);
+    if (std::ranges::is_sorted(linked, {}, numberOf))
+        return;
+    std::ranges::stable_sort(linked, {}, numberOf);
+    auto next = linked.begin();
+    for (ZDRAnimationStack*& stack : stacks) {
+        if (ZDRAnimationStackIsLinked(stack))
+            stack = *next++;
+    }
+}
+
 static void listStacks(ZDRAnimationManager* manager)
 {
     if (!std::exchange(manager->stacksHaveChanged, false))
@@ -313,6 +339,7 @@ static void listStacks(ZDRAnimationManager* manager)
     manager->stackList.clear();
     for (auto [key, stack] : manager->stacks)
         manager->stackList.push_back(stack);
+    sortLinkedStacks(manager->stackList);
 }
 
 template <class Block> static void walk(ZDRAnimationManager* manager, Block&& block)
@@ -405,6 +432,7 @@ static std::vector<HBRef<ZDRAnimationNode>> copyNodesInScene(
         for (auto [key, node] : animated.nodes)
             nodes.push_back(node);
     }
+    std::ranges::sort(nodes, {}, [](const ZDRAnimationNode* node) { return node->number; });
     return nodes;
 }
 
@@ -452,7 +480,8 @@ bool ZDRAnimationManagerApplyAnimationsForTarget(
     ZDRAnimationManager* manager, ZDRModelTarget* target)
 {
     ZDRAnimationStack* stack = ZDRAnimationManagerGetStackWithTarget(manager, target);
-    if (!stack)
+    // Several have a part in a linked value: it stays as the last frame has shown it.
+    if (!stack || ZDRAnimationStackIsLinked(stack))
         return false;
     bool changed = false;
     walk(manager, [&] {

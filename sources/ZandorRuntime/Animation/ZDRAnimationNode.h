@@ -67,6 +67,7 @@ struct ZDRAnimationNode : HBObject {
     double contentTime = 0;            // in the cycle, in seconds
     double progress = 0;               // of all cycles; 1 and more: finished
     uint64_t revision = 0;             // of all animations at that time
+    uint64_t number = 0;               // of its manager, in the order in which they were added
     uint64_t firstFrame = 0;           // of its manager, in which it plays
     double currentEvaluationTime = -1; // in the cycle, from 0 to 1
     double weight = 0;

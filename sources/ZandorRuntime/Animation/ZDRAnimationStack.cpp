@@ -3,6 +3,7 @@
 #include "Host/Base/HBPool.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 #include <algorithm>
 #include <cmath>
@@ -118,6 +119,12 @@ void ZDRAnimationStackEndRun(ZDRAnimationStack* stack)
     node->currentEvaluationTime = time;
     node->eventPosition = {
         .clock = run.clock, .evaluationTime = time, .reverse = false, .isPlaying = true};
+}
+
+bool ZDRAnimationStackIsLinked(const ZDRAnimationStack* stack)
+{
+    const ZDRModelValueStorageItem* item = stack->modelValue;
+    return item->userCount > 1 || !item->linkedItems.empty(); // a vector and its x share one
 }
 
 void ZDRAnimationStackSetConstant(

@@ -76,6 +76,9 @@ void ZDRAnimationStackEndRun(ZDRAnimationStack* stack);
 // playing.
 bool ZDRAnimationRunGetEvaluationTime(const ZDRAnimationRun& run, double seconds, double* time);
 
+// Whether another stack of the manager writes a value that changes with this one.
+bool ZDRAnimationStackIsLinked(const ZDRAnimationStack* stack);
+
 // Keeps the manager's count of constant stacks in step.
 void ZDRAnimationStackSetConstant(
     ZDRAnimationStack* stack, bool constant, ZDRAnimationManager* manager);

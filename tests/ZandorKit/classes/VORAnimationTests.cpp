@@ -220,6 +220,52 @@ TEST_F(VORAnimations, CoverTheSameOthersOnCopies)
     EXPECT_TRUE(HBEqual(light->presentationLight()->color(), HGColorCreate(1, 0, 0)));
 }
 
+// Whatever has played before, and in files and copies.
+TEST_F(VORAnimations, CoverThePartsOfTheirValueThatWereAnimatedBefore)
+{
+    TemporaryFolder folder;
+    auto url = HBURLCreateWithFileSystemPath(folder / "order.zdr");
+    auto scene = VORScene::scene();
+    auto top = VORNode::node();
+    top->setName("top"_hb);
+    scene->rootNode()->addChildNode(top);
+    auto hold = [&](HBString* keyPath, const HBRef<HBObject>& value, HBString* key) {
+        auto animation = HCBasicAnimationCreate(keyPath);
+        animation->fromValue = animation->toValue = value;
+        animation->duration = 10;
+        animation->usesSceneTimeBase = true;
+        top->addAnimation(animation, key);
+    };
+    auto expectPosition = [&](const VORVector3& position) {
+        VORTransaction::flush();
+        auto core = scene->sceneRef();
+        ZDREntityLockScene lock(core);
+        ZDRModelValueStoragePrepareNextFrame(ZDRSceneGetModelValueStorage(core));
+        ZDRAnimationManagerApply(ZDRSceneGetAnimationManager(core), start, 5);
+        EXPECT_EQ(top->presentationNode()->position(), position);
+    };
+    hold("position"_hb, HBBoxCreate(VORVector3{1, 1, 1}), "whole"_hb);
+    hold("position.x"_hb, HBNumberCreate(2), "part"_hb);
+    expectPosition({2, 1, 1});
+    hold("position"_hb, HBBoxCreate(VORVector3{3, 3, 3}), "whole"_hb);
+    expectPosition({3, 3, 3});
+    hold("position.x"_hb, HBNumberCreate(4), "late"_hb);
+    expectPosition({4, 3, 3});
+    top->removeAnimationForKey("late"_hb);
+    expectPosition({3, 3, 3});
+
+    ASSERT_TRUE(scene->writeToURL(
+        url, HBDictionaryCreate({{VORSceneSourceFormat, VORSceneSourceFormatZDR}})));
+    auto copy = top->clone();
+    scene->rootNode()->addChildNode(copy);
+    top = copy;
+    expectPosition({3, 3, 3});
+    scene = VORScene::sceneWithURL(url);
+    ASSERT_TRUE(scene);
+    top = scene->rootNode()->childNodeWithName("top"_hb);
+    expectPosition({3, 3, 3});
+}
+
 TEST_F(VORAnimations, PauseAtOnce)
 {
     add(move(0, 10));
