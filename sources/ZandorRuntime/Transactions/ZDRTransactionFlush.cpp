@@ -311,9 +311,13 @@ static bool canAnimate(const ZDRValue* value, const ZDRModelInfo& place)
         && ZDRKeyFrameInterpolatorForType(place.baseType, place.typeSemantic);
 }
 
+// A rotation has one transition, in whichever form it is set.
 static HBRef<HBString> createTransitionKey(const ZDRModelInfo& place)
 {
-    return HBStringCreateWithFormat("transition-%p", place.address);
+    bool isRotation = place.typeSemantic == kZDRTypeSemanticQuaternion
+        || place.typeSemantic == kZDRTypeSemanticAxisAngle;
+    const void* value = isRotation ? place.owner : place.address;
+    return HBStringCreateWithFormat("transition-%p", value);
 }
 
 // Leads from what is on screen now to the new value.

@@ -254,6 +254,29 @@ TEST(VORNode, KeepsTheLastValueOfAnAnimationOfOneComponent)
     EXPECT_EQ(node->presentationNode()->position(), (VORVector3{10, 7, 3}));
 }
 
+TEST(VORNode, TurnsToTheLastRotationInWhicheverFormItIsSet)
+{
+    for (double duration : {0., 1.}) {
+        auto node = VORNode::node();
+        ShownTree tree(node);
+        auto set = [&](double seconds, auto setRotation, const VORVector4& rotation) {
+            VORTransactionScope transaction;
+            VORTransaction::setAnimationDuration(seconds);
+            (node->*setRotation)(rotation);
+        };
+        set(1000, &VORNode::setRotation, {0, 1, 0, 2});
+        VORTransaction::flush();
+        tree.frame(100);
+        set(duration, &VORNode::setQuaternion, {0, 0.6, 0, 0.8});
+        VORTransaction::flush();
+        for (double time : {2., 500.}) {
+            tree.frame(time);
+            EXPECT_NEAR(node->presentationNode()->quaternion().y, 0.6, 1e-6) << duration;
+            tree.tellEnds();
+        }
+    }
+}
+
 // A quaternion and a matrix have no axis for the angle 0, and a matrix doesn't say which sides are
 // mirrored.
 TEST(VORNode, IsAsItWasSetAfterAnAnimationOfAnotherForm)
