@@ -27,7 +27,7 @@ static bool animate(ZDRScene* scene, double systemTime, double sceneTime,
         changes = ZDRAnimationManagerNeedsRedraw(animations);
         managers->push_back(std::move(animations));
     }
-    return ZDRAnimationManagerApplyForScene(scene, systemTime, managers) || changes;
+    return ZDRAnimationManagerApplyForScene(scene, systemTime, sceneTime, managers) || changes;
 }
 
 static void applyConstraints(ZDRScene* scene)

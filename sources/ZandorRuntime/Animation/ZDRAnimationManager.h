@@ -125,10 +125,11 @@ void ZDRAnimationManagerSetSystemTime(ZDRAnimationManager* manager, double secon
 // into the objects. The system time is that of HBClockNow. True when a value was written by an
 // animation.
 bool ZDRAnimationManagerApply(ZDRAnimationManager* manager, double systemTime, double sceneTime);
-// In a frame of the scene: moves what others share with it and animate, since nobody may draw them.
-// Adds their managers, for the callbacks. True while something changes with the system time.
-bool ZDRAnimationManagerApplyForScene(
-    ZDRScene* scene, double systemTime, std::vector<HBRef<ZDRAnimationManager>>* managers);
+// In a frame of the scene: moves what others share with it and animate, since nobody may draw them,
+// on the clock of this one. Adds their managers, for the callbacks. True while something changes
+// with the system time.
+bool ZDRAnimationManagerApplyForScene(ZDRScene* scene, double systemTime, double sceneTime,
+    std::vector<HBRef<ZDRAnimationManager>>* managers);
 // Only what drives one value, between frames: no animation starts or ends by it. A value that
 // changes with another animated one stays as the last frame has shown it.
 bool ZDRAnimationManagerApplyAnimationsForTarget(

@@ -7,7 +7,7 @@
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
 #include "ZandorRuntime/Core/ZDRGenericSource.h"
 #include "ZandorRuntime/Core/ZDRNode.h"
-#include "ZandorRuntime/Core/ZDRScene.h"
+#include "ZandorRuntime/Core/ZDRSceneInternal.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 #include "ZandorRuntime/Foundation/ZDRLog.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
@@ -203,12 +203,14 @@ void AnimationArchiver::add(const ZDRAnimationNode* node, HBString* key) const
     }
 }
 
-void ZDRAnimationManagerFillLibraryForSerialization(
-    HBObject* object, ZDRLibrary* library, HBDictionary*)
+static void addAnimationsOfScene(
+    const ZDRAnimationManager* manager, uint64_t sceneID, ZDRLibrary* library)
 {
-    auto manager = static_cast<ZDRAnimationManager*>(object);
     std::vector<ZDRAnimationNode*> nodes;
     for (auto [owner, animated] : manager->animatedObjects) {
+        if (sceneID != manager->sceneID
+            && !(HBTypeIsZDREntity(owner) && ZDRIsInScene(static_cast<ZDREntity*>(owner), sceneID)))
+            continue;
         for (auto [key, node] : animated.nodes) {
             if (ZDRAnimationGetIsSceneTimeBased(node->animation))
                 nodes.push_back(node);
@@ -218,6 +220,23 @@ void ZDRAnimationManagerFillLibraryForSerialization(
     std::ranges::sort(nodes, {}, &ZDRAnimationNode::number);
     for (ZDRAnimationNode* node : nodes)
         AnimationArchiver{library, node->object}.add(node, node->key);
+}
+
+// With those of what other scenes show, too, and animate.
+void ZDRAnimationManagerFillLibraryForSerialization(
+    HBObject* object, ZDRLibrary* library, HBDictionary*)
+{
+    auto manager = static_cast<ZDRAnimationManager*>(object);
+    addAnimationsOfScene(manager, manager->sceneID, library);
+    auto scene = ZDRSceneGetSceneWithSceneID(manager->sceneID);
+    if (!scene)
+        return;
+    for (uint64_t sceneID : scene->animatingSceneIDs) {
+        auto other = ZDRSceneGetSceneWithSceneID(sceneID);
+        if (const ZDRAnimationManager* animating =
+                other ? ZDRSceneGetAnimationManager(other) : nullptr)
+            addAnimationsOfScene(animating, manager->sceneID, library);
+    }
 }
 
 // Reading

@@ -451,8 +451,8 @@ static bool applyNode(ZDRAnimationManager* manager, ZDRAnimationNode* node)
     return changes;
 }
 
-bool ZDRAnimationManagerApplyForScene(
-    ZDRScene* scene, double systemTime, std::vector<HBRef<ZDRAnimationManager>>* managers)
+bool ZDRAnimationManagerApplyForScene(ZDRScene* scene, double systemTime, double sceneTime,
+    std::vector<HBRef<ZDRAnimationManager>>* managers)
 {
     bool changes = false;
     for (uint64_t sceneID : std::exchange(scene->animatingSceneIDs, {})) {
@@ -467,6 +467,7 @@ bool ZDRAnimationManagerApplyForScene(
         ZDRModelValueStoragePrepareNextFrame(manager->modelValueStorage);
         manager->frame++;
         manager->frameTime = manager->systemTime = systemTime;
+        manager->sceneTime = sceneTime;
         walk(manager, [&] {
             for (ZDRAnimationNode* node : nodes)
                 changes |= applyNode(manager, node);

@@ -226,6 +226,36 @@ TEST_F(SharedObjects, AreSavedAsTheApplicationHasSetThem)
     EXPECT_FLOAT_EQ(float(shape->firstMaterial()->transparency()), 0.25f);
 }
 
+// Whichever scene animates them.
+TEST_F(SharedObjects, MoveOnTheClockOfEachSceneAndInItsFiles)
+{
+    auto fade = HCBasicAnimationCreate("transparency"_hb);
+    fade->fromValue = HBNumberCreate(0.0);
+    fade->toValue = HBNumberCreate(1.0);
+    fade->duration = 10;
+    fade->usesSceneTimeBase = true;
+    ball->firstMaterial()->addAnimation(fade);
+    auto shownAt = [](const HBRef<VORScene>& scene, double time) {
+        auto renderer = makeRenderer(scene);
+        renderer->setCurrentTime(time);
+        renderer->render();
+        auto shape = scene->rootNode()->childNodes().at(0)->geometry();
+        return shape->firstMaterial()->presentationMaterial()->transparency();
+    };
+    TemporaryFolder folder;
+    for (int i : {0, 1, 0}) {
+        for (double time : {2.5, 7.5})
+            EXPECT_NEAR(shownAt(scenes[i], time), time / 10, 1e-6) << i;
+        for (auto name : {"scene.zdr", "scene.dae"}) {
+            auto url = HBURLCreateWithFileSystemPath(folder / name);
+            ASSERT_TRUE(scenes[i]->writeToURL(url));
+            auto saved = VORScene::sceneWithURL(url);
+            ASSERT_TRUE(saved);
+            EXPECT_NEAR(shownAt(saved, 5), 0.5, 1e-6) << i << name;
+        }
+    }
+}
+
 TEST_F(SharedObjects, AreChangedWhileScenesComeAndGo)
 {
     std::atomic<bool> isOver = false;
