@@ -42,6 +42,25 @@ ZDRTransforms::Parts* ZDRTransformsGetParts(ZDRTransforms* transforms)
 
 // The forms, each brought up to date from one that is
 
+// False when more than one side has a length. The shortest turn leads to that one.
+static bool takeApartLine(const ZDRMatrix4x4& matrix, ZDRTransforms::Parts* parts)
+{
+    double* scale = &parts->scale.x;
+    ZDRMatrix4x4GetScale(matrix, &parts->scale);
+    if (std::count(scale, scale + 3, 0) != 2)
+        return false;
+    auto side = std::max_element(scale, scale + 3) - scale;
+    ZDRVector3 sides[3], axis;
+    ZDRMatrix4x4GetAxis(matrix, &sides[0], &sides[1], &sides[2]);
+    (&axis.x)[side] = 1;
+    ZDRQuaternionGetRotationBetweenVectors(&parts->quaternion, axis, sides[side]);
+    if (parts->quaternion == ZDRQuaternion()) { // it is turned over
+        ZDRQuaternionMakeIdentity(&parts->quaternion);
+        scale[side] = -scale[side];
+    }
+    return true;
+}
+
 // A side without a length stands on the two others. Where these don't tell, either, nothing is
 // turned.
 static void takeApartFlat(const ZDRMatrix4x4& matrix, ZDRTransforms::Parts* parts)
@@ -65,7 +84,8 @@ static void updateDecomposition(ZDRTransforms* t)
         return;
     ZDRTransforms::Parts* parts = ZDRTransformsGetParts(t);
     *parts = {};
-    if (!ZDRMatrix4x4GetAffineTransforms(t->matrix, nullptr, &parts->quaternion, &parts->scale))
+    if (!ZDRMatrix4x4GetAffineTransforms(t->matrix, nullptr, &parts->quaternion, &parts->scale)
+        && !takeApartLine(t->matrix, parts))
         takeApartFlat(t->matrix, parts);
     t->flags = uint16_t(
         (t->flags & ~kDecomposedForms) | kZDRTransformsScaleValid | kZDRTransformsQuaternionValid);

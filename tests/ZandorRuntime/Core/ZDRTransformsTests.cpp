@@ -248,6 +248,23 @@ TEST(ZDRTransforms, KnowHowSomethingFlatIsTurned)
     }
 }
 
+TEST(ZDRTransforms, KnowWhereALineLeads)
+{
+    for (int side = 0; side < 3; side++) {
+        for (const ZDRVector3& end : {ZDRVector3{1, -2, 3}, {0, 0, 2}, {0, 0, -2}, {-1, 0, 0}}) {
+            ZDRMatrix4x4 line{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
+            std::copy_n(&end.x, 3, &line.m[4 * side]);
+            auto t = ZDRTransformsCreate();
+            ZDRTransformsSetTransformMatrix(t, line);
+            ZDRVector3 scale = ZDRTransformsGetScale(t);
+            ZDRTransformsSetScale(t, scale * 2);
+            EXPECT_TRUE(isNear(
+                &ZDRTransformsGetTransformMatrix(t).m[4 * side], {end.x * 2, end.y * 2, end.z * 2}))
+                << side << end.x << end.z;
+        }
+    }
+}
+
 TEST(ZDRTransforms, ScaleSpheresByTheirLargestAxis)
 {
     auto t = ZDRTransformsCreate();
