@@ -305,10 +305,18 @@ bool ZDRLibraryContainsUniqueID(ZDRLibrary* library, HBString* identifier)
     return ZDRLibraryGetEntryWithUniqueID(library, identifier) != nullptr;
 }
 
+// Not that of anything in another file, and with the kind, by which one sees that it is made up.
+static HBRef<HBString> makeUpID(const ZDREntity* entity)
+{
+    auto identifier = HBCreateRandomIdentifier();
+    HBString* kind = ZDRLibraryGetStringForType(entity->typeID());
+    return kind ? HBStringCreateWithFormat("%@/%@", kind, identifier) : identifier;
+}
+
 HBString* ZDRLibraryMakeArchivedID(ZDRLibrary* library, ZDREntity* entity)
 {
     if (!ZDREntityGetID(entity))
-        ZDREntitySetID(entity, HBCreateRandomIdentifier().get());
+        ZDREntitySetID(entity, makeUpID(entity).get());
     auto isTaken = [&](HBString* identifier) {
         HBObject* known = ZDRLibraryGetEntryWithUniqueID(library, identifier);
         if (!known)

@@ -77,11 +77,22 @@ void ZDRIOColladaExportContext::forgetID(HBObject* object)
     identifiers.remove(object);
 }
 
+// As archives do for what has no identifier: its name says more.
+static bool isMadeUp(const HBString* identifier)
+{
+    int64_t entryID;
+    uint32_t type = 0;
+    return ZDRLibraryGetEntryAndKindFromEntryIdentifier(identifier, &entryID, &type) && type;
+}
+
 std::string ZDRIOColladaExportContext::copyIDForEntity(ZDREntity* entity)
 {
     if (auto known = identifiers.find(entity))
         return *known;
-    for (const HBString* text : {ZDREntityGetID(entity), ZDREntityGetName(entity)}) {
+    const HBString* given = ZDREntityGetID(entity);
+    if (given && isMadeUp(given))
+        given = nullptr;
+    for (const HBString* text : {given, static_cast<const HBString*>(ZDREntityGetName(entity))}) {
         auto identifier = createXSNameStringFromString(text ? text->text() : "", true);
         if (!invalidID(identifier))
             return takeID(entity, identifier);

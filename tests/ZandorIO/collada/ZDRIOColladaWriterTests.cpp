@@ -304,6 +304,31 @@ TEST(ZDRIOColladaWriter, SaysWhereOtherProgramsLook)
     }
 }
 
+// Some know things by their identifiers, and not by their names.
+TEST(ZDRIOColladaWriter, IdentifiesThingsByTheirNamesAlsoWhenTheyMove)
+{
+    TemporaryFolder folder;
+    auto scene = VORScene::scene();
+    for (HBString* name : {"arm"_hb, "leg"_hb, "leg"_hb}) {
+        auto node = VORNode::node();
+        node->setName(name);
+        auto slide = HCBasicAnimationCreate("position.x"_hb);
+        slide->fromValue = HBNumberCreate(0.0);
+        slide->toValue = HBNumberCreate(1.0);
+        scene->addSceneAnimation(slide, "slide"_hb, node);
+        scene->rootNode()->addChildNode(node);
+    }
+    ASSERT_TRUE(scene->writeToURL(fileIn(folder, "new.zdr")));
+    auto opened = VORScene::sceneWithURL(fileIn(folder, "new.zdr"));
+    ASSERT_TRUE(opened);
+    for (const auto& each : {scene, opened}) {
+        ASSERT_TRUE(each->writeToURL(fileIn(folder, "scene.dae")));
+        auto text = folder.read("scene.dae");
+        for (auto part : {"<node id=\"arm\"", "target=\"arm/", "<node id=\"leg\""})
+            EXPECT_NE(text.find(part), text.npos) << part << text;
+    }
+}
+
 // What the document refers to is a file beside it, or what the delegate says.
 TEST(ZDRIOColladaWriter, NamesPicturesSoThatTheirFolderCanMove)
 {

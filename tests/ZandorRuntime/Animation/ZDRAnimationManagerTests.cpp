@@ -1045,7 +1045,7 @@ TEST_F(AnimationManager, ArchivesAnimationsWithTheWayToTheirNodes)
     };
     ASSERT_TRUE(entry(1) && entry(2) && !entry(3));
     std::string rootID(ZDREntityGetID(node)->text());
-    EXPECT_EQ(rootID.size(), 36);
+    EXPECT_EQ(rootID.size(), std::string_view("node/").size() + 36);
     EXPECT_TRUE(ZDREntityGetID(copy)->equals("node")); // another one is only in the archive
     EXPECT_TRUE(ZDRLibraryGetArchivedID(library, copy)->equals("node-2"));
     EXPECT_EQ(pathOf(entry(1), 0), "/node-2 translation x ");
