@@ -11,7 +11,6 @@
 #include <cfloat>
 #include <cmath>
 #include <cstring>
-#include <numbers>
 
 constinit HBPool kZDRTransformsPool;
 
@@ -382,14 +381,29 @@ bool ZDRTransformsIsIdentity(ZDRTransforms* transforms)
     return transforms->flags & kZDRTransformsIdentity;
 }
 
-// A matrix tells angles up to half a turn, and their axis.
+// Whether the matrix leads to the same axis and angle, also in the single precision of archives. It
+// may lead to the opposite axis, with the rest of the full turn.
 static bool turnIsInMatrix(const ZDRTransforms* transforms)
 {
-    static constexpr double kTiny = 1e-6;
+    static constexpr double kTiny = 1e-6, kNear = 1e-4;
     if (!transforms->parts || !(transforms->flags & kZDRTransformsAxisAngleValid))
         return true;
     auto [x, y, z, angle] = transforms->parts->axisAngle;
-    return ZDRVector3Length({x, y, z}) < kTiny || (angle >= kTiny && angle <= std::numbers::pi);
+    ZDRVector3 axis{x, y, z};
+    if (ZDRVector3Length(axis) < kTiny)
+        return true;
+    ZDRVector3Normalize(&axis);
+
+    ZDRMatrix4x4 matrix = transforms->matrix;
+    for (double& number : matrix.m)
+        number = float(number);
+    ZDRQuaternion rotation;
+    ZDRVector4 found;
+    ZDRMatrix4x4GetAffineTransforms(matrix, nullptr, &rotation, nullptr);
+    ZDRQuaternionNormalize(&rotation);
+    ZDRQuaternionGetAxisAngle(rotation, &found);
+    return ZDRVector3Length(ZDRVector3{found.x, found.y, found.z} - axis) < kNear
+        && std::abs(found.w - angle) < kNear;
 }
 
 bool ZDRTransformsPartsAreInMatrix(ZDRTransforms* transforms)

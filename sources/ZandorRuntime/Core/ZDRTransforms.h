@@ -102,7 +102,7 @@ const ZDRVector3& ZDRTransformsGetEulerRotation(ZDRTransforms* transforms);
 // The effective matrix. Never while constraints are at work: what is saved is the node's own.
 bool ZDRTransformsIsIdentity(ZDRTransforms* transforms);
 // Whether the local matrix alone says what rotation and scale are. It doesn't tell how something
-// flat is turned, which sides are mirrored, unless all are, nor the axis of an angle of 0 or less.
+// flat is turned, which sides are mirrored, unless all are, nor which way round an axis points.
 bool ZDRTransformsPartsAreInMatrix(ZDRTransforms* transforms);
 
 bool ZDRTransformsHasPivot(const ZDRTransforms* transforms);

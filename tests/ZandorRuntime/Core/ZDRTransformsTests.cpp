@@ -220,7 +220,8 @@ TEST(ZDRTransforms, KeepInArchivesWhatTheirMatrixDoesntTell)
 TEST(ZDRTransforms, KeepInArchivesWhatTheyTurnAbout)
 {
     const std::pair<ZDRVector4, bool> cases[] = {{{0, 0, 0, 0}, true}, {{0, 1, 0, 1}, true},
-        {{0, 1, 0, 0}, false}, {{0, 1, 0, -1}, false}, {{0, 1, 0, 4}, false}};
+        {{0, 1, 0, 0}, false}, {{0, 1, 0, -1}, false}, {{0, 1, 0, 4}, true}, {{0, 1, 0, 7}, false},
+        {{0, 1, 0, 2.8}, true}, {{0, -1, 0, 2.8}, false}};
     for (const auto& [turn, isInMatrix] : cases) {
         auto t = ZDRTransformsCreate();
         ZDRTransformsSetAxisAngleRotation(t, turn);
