@@ -67,6 +67,7 @@ protected:
     // Inside an immediate transaction: all but the animations, which come last. Plain values, here.
     virtual void copyTo(VORAnimatable* copy) const;
     void copyAnimationsTo(VORAnimatable* copy) const;
+    void stopAnimations(VORAnimatable* owner) const; // but keeps them: a slot may leave its owner
 
     // Takes over the values that the application has set in the runtime object, under the lock of
     // the scene. Plain values, here.

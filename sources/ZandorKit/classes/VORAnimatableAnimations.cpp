@@ -5,6 +5,7 @@
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
 #include "ZandorRuntime/Animation/ZDRAnimationGroup.h"
 #include "ZandorRuntime/Animation/ZDRAnimationManager.h"
+#include "ZandorRuntime/Core/ZDREffectSlot.h"
 #include "ZandorRuntime/Core/ZDRNotificationCenter.h"
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
@@ -54,12 +55,26 @@ static HBRef<HBString> findKeyInRuntime(
     return isOfSlotInOlderFile(animations->get<ZDRAnimationChannel>(key), slot) ? key : own;
 }
 
+// No public object stands for the samplers of files: their animations are the owner's.
+static bool isOfPublicSlot(HBObject* coreObject, std::string_view key)
+{
+    size_t ending = key.rfind(" (");
+    if (ending == key.npos || !key.ends_with(')'))
+        return false;
+    std::string name(key.substr(ending + 2, key.size() - ending - 3));
+    auto color = HBStringCreate(name + ".color");
+    auto slot = HBCast<ZDREffectSlot>(ZDRHBTypeGetModelInfoAtPath(coreObject, color, false).owner);
+    return slot && slot->property != kZDREffectSlotCustom;
+}
+
 // Null for what only the slot's owner or another slot knows. Under the lock of the scene.
 static HBRef<HBString> keyInObject(
     HBObject* coreObject, const HBRef<HBString>& key, const HBRef<HBString>& slot)
 {
-    auto ending = slot ? HBStringCreateWithFormat(" (%@)", slot) : nullptr;
-    if (ending && key->hasSuffix(ending->text()))
+    if (!slot)
+        return isOfPublicSlot(coreObject, key->text()) ? nullptr : key;
+    auto ending = HBStringCreateWithFormat(" (%@)", slot);
+    if (key->hasSuffix(ending->text()))
         return HBStringCreate(key->text().substr(0, key->text().size() - ending->text().size()));
     return HBEqual(findKeyInRuntime(coreObject, key, slot), key) ? key : nullptr;
 }
@@ -205,6 +220,32 @@ static void remove(ZDREntity* entity, const HBArray* keyAndSlot)
     ZDREntityRemoveAnimationForKey(entity, key);
 }
 
+// Transitions have no keys that an object knows. The owner of slots ends theirs, too.
+static void endTransitions(ZDREntity* entity)
+{
+    auto scene = ZDRGetScene(entity);
+    ZDRAnimationManager* manager = scene ? ZDRSceneGetAnimationManager(scene) : nullptr;
+    auto playing = manager ? ZDRAnimationManagerGetAnimationsForObject(manager, entity) : nullptr;
+    if (!playing)
+        return;
+    std::vector<HBRef<HBString>> keys;
+    for (auto [key, node] : *playing) {
+        if (ZDRAnimationGetIsImplicit(node->animation))
+            keys.push_back(key);
+    }
+    for (const auto& key : keys)
+        ZDRAnimationManagerRemoveAnimationForKey(manager, entity, key);
+}
+
+static void removeAll(ZDREntity* entity, const HBArray* keysAndSlot)
+{
+    auto slot = HBCast<HBString>(keysAndSlot->at(1));
+    for (HBString* key : HBEach<HBString>(keysAndSlot->at<HBArray>(0)))
+        ZDREntityRemoveAnimationForKey(entity, findKeyInRuntime(entity, key, slot).get());
+    if (!slot)
+        endTransitions(entity);
+}
+
 static bool applyAnimationCommand(
     HBObject* object, uint64_t commandID, HBObject* arguments, HBString*, double)
 {
@@ -216,7 +257,7 @@ static bool applyAnimationCommand(
     else if (commandID == kRemoveAnimation)
         remove(entity, static_cast<HBArray*>(arguments));
     else
-        ZDREntityRemoveAllAnimations(entity);
+        removeAll(entity, static_cast<HBArray*>(arguments));
     return true;
 }
 
@@ -356,14 +397,16 @@ void VORAnimatable::removeAllAnimations()
 {
     if (isPresentationInstance())
         return model<VORAnimatable>()->removeAllAnimations();
-    if (slotName()) { // the owner keeps its own
-        for (HBString* key : animationKeys())
-            removeAnimationForKey(key);
-        return;
-    }
+    stopAnimations(this);
     setTable(&state<VORAnimatableReserved>().animations, HBMutableDictionaryCreate());
-    VORTransaction::postCommandWithContext(
-        nullptr, this, kRemoveAllAnimations, nullptr, nullptr, applyAnimationCommand);
+}
+
+// In the runtime's object of the given one, whose texture slot this may be.
+void VORAnimatable::stopAnimations(VORAnimatable* owner) const
+{
+    auto keys = animationKeys();
+    VORTransaction::postCommandWithContext(nullptr, owner, kRemoveAllAnimations,
+        HBArrayCreate({keys.get(), slotName()}).get(), nullptr, applyAnimationCommand);
 }
 
 void VORAnimatable::removeAnimationForKey(const HBRef<HBString>& key)
@@ -446,6 +489,12 @@ bool VORAnimatable::isAnimationForKeyPaused(const HBRef<HBString>& key) const
 
 // Copies
 
+static HBRef<HBDictionary> copyTable(const HBRef<HBMutableDictionary>& table)
+{
+    std::lock_guard lock(tablesMutex);
+    return HBDictionaryCreateCopy(table);
+}
+
 // What no application has made keeps its curves, which the host's animations don't have. The result
 // is for the table of the object.
 static HBRef<HBObject> copyChannel(
@@ -472,7 +521,7 @@ static HBRef<ZDRAnimationChannel> playingChannel(
     const ZDREntity* entity, const HBString* key, const HBObject* client)
 {
     ZDREntityLockScene lock(entity);
-    const HBDictionary* animations = ZDREntityGetAnimations(entity);
+    const HBDictionary* animations = entity ? ZDREntityGetAnimations(entity) : nullptr;
     auto channel = animations ? animations->get<ZDRAnimationChannel>(key) : nullptr;
     ZDRAnimation* animation = channel ? ZDRAnimationChannelGetAnimation(channel) : nullptr;
     return animation && ZDRAnimationGetClientAnimation(animation) == client ? channel : nullptr;
@@ -508,19 +557,17 @@ static HBRef<HBString> keyInCopy(
     return isShared ? key : keyInRuntime(key, copy->slotName());
 }
 
+// A texture slot without an owner keeps them until it has one.
 void VORAnimatable::copyAnimationsTo(VORAnimatable* copy) const
 {
     auto entity = HBCast<ZDREntity>(coreObject()), copied = HBCast<ZDREntity>(copy->coreObject());
-    if (!entity || !copied)
-        return;
-    HBRef<HBDictionary> animations;
-    {
-        auto table = knownAnimations();
-        std::lock_guard lock(tablesMutex);
-        animations = HBDictionaryCreateCopy(table);
-    }
+    auto animations = copyTable(knownAnimations());
     for (auto [name, value] : *animations) {
         auto key = static_cast<HBString*>(name);
+        if (!copied) {
+            setKnown(copy->knownAnimations().get(), key, value);
+            continue;
+        }
         auto added = HBBoxGet<VORAddedAnimation>(value);
         HBRef<ZDRAnimationChannel> channel = added
             ? playingChannel(entity, keyInRuntime(key, slotName()).get(), value)

@@ -263,36 +263,53 @@ void VORMaterialProperty::synchronizeCustomPropertyWithParent(
     const HBRef<VORAnimatable>& parent, const HBRef<HBString>& name)
 {
     auto& own = state<VORMaterialPropertyReserved>();
+    HBRef<VORAnimatable> previous = own.parent.get();
+    bool isElsewhere = previous != parent || !HBEqual(own.customName, name);
+    if (previous && isElsewhere)
+        stopAnimations(previous);
     own.type = kVORMaterialPropertyCustom;
     own.customName = HBStringCreateCopy(name);
     own.parent = parent;
     own.coreObject = parent->coreObject();
-    sendAll();
+    sendAll(isElsewhere);
+    if (isElsewhere)
+        copyAnimationsTo(this);
 }
 
-void VORMaterialProperty::leaveParent(const VORAnimatable* parent, const HBString* name)
+void VORMaterialProperty::leaveParent(VORAnimatable* parent, const HBString* name)
 {
     auto& own = state<VORMaterialPropertyReserved>();
     if (own.type != kVORMaterialPropertyCustom || own.parent.get().get() != parent
         || !HBEqual(own.customName, name))
         return;
+    stopAnimations(parent);
     own.parent = nullptr;
     own.coreObject = nullptr; // but a flush may be reading the name
 }
 
-void VORMaterialProperty::sendAll()
+// What animates a slot that has shown another picture hears of the new values by their paths.
+void VORMaterialProperty::sendAll(bool isElsewhere)
 {
     auto& own = state<VORMaterialPropertyReserved>();
-    if (own.color)
-        send(kSetColor, ZDRValueFromColor(own.color).get());
+    bool isReplaced = false, isTransformed = false;
+    if (isElsewhere) {
+        ZDREntityLockScene lock(own.coreObject);
+        auto slot = effectSlot(false);
+        isReplaced = slot && slot->property == kZDREffectSlotCustom;
+        isTransformed = isReplaced && ZDREffectSlotIsTransformed(slot);
+    }
+    auto color = own.color ? own.color : HGColorCreate(0, 0, 0, 0); // as in a new slot
+    send(kSetColor, ZDRValueFromColor(color).get(), isReplaced ? "color" : nullptr);
     send(kSetImage, own.runtimeImage);
     sendSampler();
     sendImageProxy();
     if (own.attachment)
         send(kSetAttachment, own.attachment);
-    send(kSetTransform, VORStored<HCTransform3D>::arguments(own.contentsTransform).get());
+    send(kSetTransform, VORStored<HCTransform3D>::arguments(own.contentsTransform).get(),
+        isTransformed ? "contentsTransform" : nullptr);
     send(kSetMappingChannel, HBNumberCreate(own.mappingChannel).get());
-    send(kSetIntensity, VORStored<float>::arguments(own.intensity).get());
+    send(kSetIntensity, VORStored<float>::arguments(own.intensity).get(),
+        isReplaced ? "intensity" : nullptr);
 }
 
 static void setTransform(ZDREffectSlot* slot, const ZDRMatrix4x4& matrix)
@@ -726,6 +743,6 @@ void VORMaterialProperty::copyPropertiesFrom(const HBRef<VORMaterialProperty>& o
     setBorderColor(other->borderColor());
     setProceduralContents(other->proceduralContents());
     setMappingChannel(other->mappingChannel());
-    if (other->state<VORAnimatableReserved>().animations) // the owner copies what it knows itself
+    if (!other->isPresentationInstance())
         other->copyAnimationsTo(this);
 }

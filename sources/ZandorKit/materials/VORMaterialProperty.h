@@ -113,7 +113,7 @@ struct VORMaterialProperty : VORAnimatable {
     // Makes this the value of a sampler that the owner's shader modifiers or program declare.
     void synchronizeCustomPropertyWithParent(
         const HBRef<VORAnimatable>& parent, const HBRef<HBString>& name);
-    void leaveParent(const VORAnimatable* parent, const HBString* name); // if it is that value
+    void leaveParent(VORAnimatable* parent, const HBString* name); // if it is that value
     VORAnimationTarget animationTargetForKeyPath(const HBRef<HBString>& keyPath) const override;
 
     // Objects that stand for pictures, and the runtime's images of them. One object has one image.
@@ -135,7 +135,7 @@ private:
     void showImage(const HBRef<HBObject>& image, const HBRef<ZDRImage>& shown);
     void sendSampler();
     void sendImageProxy();
-    void sendAll();
+    void sendAll(bool isElsewhere);
 };
 
 // Those whose contents are an attachment. A renderer that gets a GL context shows them.

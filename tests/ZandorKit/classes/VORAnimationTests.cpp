@@ -561,6 +561,7 @@ TEST_F(VORAnimations, OfTextureSlotsAndOwnersMayHaveOneKey)
     auto opened = VORScene::sceneWithURL(url);
     ASSERT_TRUE(opened);
     auto read = opened->rootNode()->childNodes().at(0)->geometry()->firstMaterial();
+    EXPECT_EQ(read->animationKeys().count(), 2);             // without that of the diffuse slot
     EXPECT_EQ(read->specular()->animationKeys().count(), 1); // the slot copies it, too
     auto copyOfRead = addBox(read->copy());
     for (const auto& each : {material, copy, read, copyOfRead}) {
@@ -588,7 +589,65 @@ TEST_F(VORAnimations, OfTextureSlotsAndOwnersMayHaveOneKey)
             each->specular()->removeAnimationForKey("older"_hb);
             expect(rest, 1, 1);
         }
+        each->addAnimation(hold("shininess"_hb, 0.25), "key"_hb);
+        each->diffuse()->addAnimation(hold("intensity"_hb, 0.5), "key"_hb);
+        each->removeAllAnimations();
+        expect(rest, 0.5, 1);
+        EXPECT_EQ(each->diffuse()->animationKeys().count(), 1);
     }
+}
+
+// Materials on boxes, with GLSL that has a number and a picture.
+struct VORUniformAnimations : VORAnimations {
+    HBRef<VORMaterial> addMaterial(HBRef<VORMaterial> material = nullptr)
+    {
+        if (!material) {
+            material = VORMaterial::material();
+            material->setShaderModifiers(HBDictionaryCreate({{VORShaderModifierEntryPointSurface,
+                "uniform float level;\nuniform sampler2D mask;\n"
+                "_surface.diffuse *= level * texture2D(mask, _surface.maskTexcoord);"_hb}}));
+        }
+        auto box = VORNode::nodeWithGeometry(VORBox::boxWithWidth(1, 1, 1, 0));
+        box->geometry()->setFirstMaterial(material);
+        VORNode::nodeWithNodeRef(node)->addChildNode(box);
+        return material;
+    }
+    static HBRef<HCBasicAnimation> holdAt(HBString* path, const HBRef<HBObject>& value)
+    {
+        auto animation = HCBasicAnimationCreate(path);
+        animation->fromValue = animation->toValue = value;
+        animation->duration = 1000;
+        return animation;
+    }
+};
+
+TEST_F(VORUniformAnimations, StayWithThePictureThatASamplerShows)
+{
+    auto first = addMaterial(), second = addMaterial();
+    auto mask = VORMaterialProperty::materialPropertyWithContents(HGColorCreate(1, 0, 0));
+    auto next = VORMaterialProperty::materialPropertyWithContents(nullptr);
+    first->setValue(mask, "mask"_hb);
+    mask->addAnimation(holdAt("intensity"_hb, HBNumberCreate(0.5)), "key"_hb);
+    auto intensity = [this](const HBRef<VORMaterialProperty>& property) {
+        VORTransaction::flush();
+        frame(HBClockNow() + 1);
+        return property->presentationMaterialProperty()->intensity();
+    };
+    EXPECT_EQ(intensity(mask), 0.5);
+    auto copy = addMaterial(first->copy());
+    EXPECT_EQ(intensity(HBCast<VORMaterialProperty>(copy->valueForKey("mask"_hb))), 0.5);
+    {
+        VORTransactionScope scope;
+        VORTransaction::setAnimationDuration(1000);
+        mask->setColor(HGColorCreate(1, 1, 0));
+    }
+    first->setValue(next, "mask"_hb);
+    EXPECT_EQ(intensity(next), 1);
+    EXPECT_EQ(next->presentationMaterialProperty()->color()->red, 0); // nor does its colour stay
+    second->setValue(mask, "mask"_hb);
+    EXPECT_EQ(intensity(mask), 0.5);
+    mask->removeAllAnimations();
+    EXPECT_EQ(intensity(mask), 1);
 }
 
 TEST_F(VORAnimations, ReadAndWriteWhatATargetHolds)
