@@ -1,5 +1,6 @@
 #include "Host/Base/HBQueue.h"
 #include "ZandorKit/classes/VORAnimatableInternal.h"
+#include "ZandorKit/materials/VORMaterial.h"
 #include "ZandorKit/utils/VORAnimationConversions.h"
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Animation/ZDRAnimationChannel.h"
@@ -81,20 +82,36 @@ static HBRef<HBString> keyInObject(
 
 // The end of an animation
 
+// None for all other keys.
+static ZDRBaseType typeOfUniform(const HBRef<VORAnimatable>& object, const HBRef<HBString>& key)
+{
+    auto entity = HBCast<ZDREntity>(object->coreObject());
+    ZDREntityLockScene lock(entity);
+    return entity && HBCast<VORShadable>(object)
+        ? ZDREntityGetShaderModifierUniformType(entity, key)
+        : kZDRBaseTypeNone;
+}
+
 // The property itself, or one component of it as in "position.x". What the path names no property
 // for stays.
 static void setModelValue(const HBRef<VORAnimatable>& object, const HBRef<HBString>& keyPath,
     const HBRef<HBObject>& value)
 {
+    auto material = HBCast<VORMaterial>(object); // whose colour is that of a slot
+    if (material
+        && HBEqual(material->animationTargetForKeyPath(keyPath).keyPath, "diffuse.color"_hb))
+        return material->diffuse()->setValue(value, "color"_hb);
     HBRef<HBString> key, rest;
     VORKitSplitKVCPath(keyPath, &key, &rest);
     const VORMember* member =
         VORClassGetMember(static_cast<const VORClass&>(*object->objectClass()), key);
-    if (!member)
+    ZDRBaseType type = member ? member->baseType : typeOfUniform(object, key);
+    if (!member && type == kZDRBaseTypeNone)
         return;
     if (!rest)
         return object->setValue(value, key);
-    ZDRBaseType type = member->valueClass == &kHGColorClass ? kZDRBaseTypeColor4 : member->baseType;
+    if (member && member->valueClass == &kHGColorClass)
+        type = kZDRBaseTypeColor4;
     if (type == kZDRBaseTypePtr) {
         if (auto next = HBCast<VORAnimatable>(object->valueForKey(key)))
             setModelValue(next, rest, value);

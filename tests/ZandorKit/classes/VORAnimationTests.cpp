@@ -650,6 +650,28 @@ TEST_F(VORUniformAnimations, StayWithThePictureThatASamplerShows)
     EXPECT_EQ(intensity(mask), 1);
 }
 
+TEST_F(VORUniformAnimations, CommitWhatTheMaterialShows)
+{
+    auto material = addMaterial();
+    auto mask = VORMaterialProperty::materialPropertyWithContents(nullptr);
+    material->setValue(mask, "mask"_hb);
+    material->setValue(1, "level"_hb);
+    auto half = HBNumberCreate(0.5f);
+    auto red = HGColorCreate(1, 0, 0);
+    for (auto [path, value] : std::initializer_list<std::pair<HBString*, HBRef<HBObject>>>{
+             {"color"_hb, red}, {"level"_hb, half}, {"mask.intensity"_hb, half}}) {
+        auto animation = holdAt(path, value);
+        animation->commitsOnCompletion = true;
+        material->addAnimation(animation, path);
+    }
+    VORTransaction::flush();
+    frame(HBClockNow() + 2000);
+    HBMainQueueRun();
+    EXPECT_TRUE(HBEqual(material->diffuse()->color(), red));
+    EXPECT_TRUE(HBEqual(material->valueForKey("level"_hb), half));
+    EXPECT_EQ(mask->intensity(), 0.5);
+}
+
 TEST_F(VORAnimations, ReadAndWriteWhatATargetHolds)
 {
     LogLines log;
