@@ -3,6 +3,8 @@
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
+#include <cstring>
+
 void ZDRAnimationManagerQueueNode(
     ZDRAnimationManager* manager, ZDRAnimationNode* node, uint32_t pendingEvents)
 {
@@ -107,23 +109,45 @@ private:
 
 } // namespace
 
-// Makes the last value the model value. One that was taken away before its end has none. Of a
-// vector's x only that: another animation may be on its way with the whole vector, and shares the
-// model value.
-static void commit(const ZDRAnimationManager* manager, ZDRAnimationNode* node)
+// One that was taken away before its end has no last value.
+static bool isToBeCommitted(const ZDRAnimationNode* node)
 {
     static constexpr uint32_t kEnds =
         kZDRAnimationNodeCompletionPending | kZDRAnimationNodeReachedEnd;
     static constexpr uint32_t kStates =
         kEnds | kZDRAnimationNodeCompletionDone | kZDRAnimationNodeRemovalPending;
-    if (!node->stack || node->stack->modelValue->isAway || (node->flags & kStates) != kEnds
-        || !ZDRAnimationGetCommitWhenDone(node->animation))
+    return (node->flags & kStates) == kEnds && ZDRAnimationGetCommitWhenDone(node->animation);
+}
+
+// What those that end now make of the model value. The object may show what goes on above them, or
+// with the whole vector of which they have moved the x.
+static HBRef<ZDRValue> createLastValue(
+    const ZDRAnimationManager* manager, const ZDRAnimationStack* stack, const ZDRModelInfo& place)
+{
+    for (const ZDRAnimationNode* node : stack->nodes) {
+        if (isToBeCommitted(node) && node->committedValue)
+            return node->committedValue;
+    }
+    auto value = ZDRModelValueStorageCopyModelValue(manager->modelValueStorage, &place);
+    ZDRValueBytes bytes{};
+    std::memcpy(bytes.bytes, ZDRValueGetBytes(value), size_t(ZDRValueGetLength(value)));
+    for (const ZDRAnimationNode* node : stack->nodes) {
+        if (isToBeCommitted(node))
+            ZDRAnimationNodeEvaluate(node, place.baseType, &bytes);
+    }
+    ZDRValueInitFrom(value, bytes.bytes);
+    return value;
+}
+
+// Makes the last value the model value.
+static void commit(const ZDRAnimationManager* manager, ZDRAnimationNode* node)
+{
+    if (!node->stack || node->stack->modelValue->isAway || !isToBeCommitted(node))
         return;
     const ZDRModelTarget* target = node->stack->target;
     ZDRModelInfo place{
         target->target, target->targetAddress, target->baseType, target->typeSemantic};
-    auto value = ZDRValueCreate(target->baseType, 1);
-    ZDRGetValue(place.owner, place.address, ZDRValueGetBytes(value), ZDRValueGetLength(value));
+    auto value = createLastValue(manager, node->stack, place);
     ZDRModelValueStorageUpdateModelValueWithValue(manager->modelValueStorage, &place, value);
     node->committedValue = std::move(value);
 }

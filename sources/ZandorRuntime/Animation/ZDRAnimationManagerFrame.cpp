@@ -86,7 +86,7 @@ static bool isPlaying(const ZDRAnimationNode* node)
     return (node->flags & kStates) == kZDRAnimationNodeActive;
 }
 
-static bool evaluate(const ZDRAnimationNode* node, ZDRBaseType type, ZDRValueBytes* value)
+bool ZDRAnimationNodeEvaluate(const ZDRAnimationNode* node, ZDRBaseType type, ZDRValueBytes* value)
 {
     ZDRAnimation* animation = node->animation;
     bool reverse = node->flags & kZDRAnimationNodeReverse;
@@ -151,7 +151,7 @@ static bool evaluate(
         ZDRValueBytes below;
         if (isBlended)
             below = *value;
-        changed |= evaluate(node, stack->target->baseType, value);
+        changed |= ZDRAnimationNodeEvaluate(node, stack->target->baseType, value);
         if (changed && isBlended)
             blend(stack->target, below, node->weight, value);
     }

@@ -15,6 +15,9 @@ void ZDRAnimationManagerQueueNode(
     ZDRAnimationManager* manager, ZDRAnimationNode* node, uint32_t pendingEvents);
 void ZDRAnimationManagerCompleteNode(ZDRAnimationManager* manager, ZDRAnimationNode* node);
 
+// What the node makes of a value at the time of the last frame.
+bool ZDRAnimationNodeEvaluate(const ZDRAnimationNode* node, ZDRBaseType type, ZDRValueBytes* value);
+
 // Unless another one has taken the node's key.
 void ZDRAnimationManagerForgetNode(ZDRAnimationManager* manager, ZDRAnimationNode* node);
 // Out of its stack, with which the model value comes back.

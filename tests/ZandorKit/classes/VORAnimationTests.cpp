@@ -337,6 +337,31 @@ TEST_F(VORAnimations, CommitTheirLastValueWhenTheyStay)
     EXPECT_EQ(light->animationKeys().count(), 1);
 }
 
+TEST_F(VORAnimations, CommitTheirOwnLastValueWhileOthersGoOn)
+{
+    for (HBString* path : {"color.r"_hb, "color"_hb}) { // the same value, or one around it
+        light->setColor(HGColorCreate(0, 0, 0));
+        auto animation = HCBasicAnimationCreate("color.r"_hb);
+        animation->fromValue = animation->toValue = HBNumberCreate(0.25);
+        animation->duration = 1;
+        animation->commitsOnCompletion = true;
+        add(animation);
+        auto cover = HCBasicAnimationCreate(path);
+        cover->fromValue = cover->toValue =
+            HBEqual(path, "color"_hb) ? HBRef<HBObject>(HGColorCreate(1, 1, 1)) : HBNumberCreate(1);
+        cover->duration = 3;
+        add(cover, "cover"_hb);
+        flush();
+        for (double time : {0.5, 1.5, 4., 5.}) {
+            shownAt(time);
+            HBMainQueueRun();
+            VORTransaction::flush();
+        }
+        EXPECT_EQ(light->color()->red, 0.25f) << path->text();
+        EXPECT_EQ(light->presentationLight()->color()->red, 0.25f) << path->text();
+    }
+}
+
 TEST_F(VORAnimations, TellWhenTheyAreTakenAway)
 {
     auto listener = HBCreate<AnimationListener>();
