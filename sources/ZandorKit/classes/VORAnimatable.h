@@ -34,7 +34,7 @@ struct VORAnimatable : VORObject {
     // It replaces the one that has the key already. Without a key it gets a new one. Of several
     // that drive a value or parts of it, the one that was added last covers the others.
     void addAnimation(const HBRef<HCAnimation>& animation, const HBRef<HBString>& key = nullptr);
-    void removeAllAnimations();
+    void removeAllAnimations(); // those of its texture slots go on
     void removeAnimationForKey(const HBRef<HBString>& key);
     HBArrayOf<HBString> animationKeys() const;
     HBRef<HCAnimation> animationForKey(const HBRef<HBString>& key) const; // a copy
