@@ -51,7 +51,8 @@ struct Remainder : ZDRConstraint {
     ZDRMatrix4x4 difference;
     ZDRMatrix4x4 shownBefore; // both are known when the first frame comes
     bool isMeasured = false;
-    ZDRMatrix4x4 seen; // where the last frame has shown the node in the world
+    bool isFlight = false; // of a point of view, through the world: it goes on whatever happens
+    ZDRMatrix4x4 seen;     // where the last frame has shown the node in the world
     float seenWeight = 0;
     bool goesOnFromSeen = false; // with the next frame, also when one is just being made
     float firstWeight = 1;       // that of the whole difference, less if it was measured on the way
@@ -105,7 +106,10 @@ static void keepWhatIsShown(const ZDRConstraintController* controller)
     if (std::exchange(remainder->goesOnFromSeen, false)) {
         remainder->isMeasured = false;
         remainder->firstWeight = remainder->seenWeight;
-        ZDRNodeStayAt(controller->node, remainder->seen);
+        if (remainder->isFlight)
+            ZDRNodeShowAt(controller->node, remainder->seen);
+        else
+            ZDRNodeStayAt(controller->node, remainder->seen);
     }
     if (remainder->isMeasured)
         return;
@@ -153,7 +157,8 @@ static HBRef<ZDRConstraintController> createController(ZDRConstraint* constraint
 }
 
 // The node that has had them, or null. What they have made of it is shown until the next frame.
-static HBRef<ZDRNode> takeOut(ZDRConstraintManager* manager, HBString* key)
+static HBRef<ZDRNode> takeOut(
+    ZDRConstraintManager* manager, HBString* key, const ZDRConstraintController* kept = nullptr)
 {
     ZDRConstraintManager::Controllers* known = manager->controllers.find(key);
     if (!known)
@@ -162,6 +167,8 @@ static HBRef<ZDRNode> takeOut(ZDRConstraintManager* manager, HBString* key)
     manager->controllers.remove(key);
     HBRef<ZDRNode> node = controllers.front()->node;
     for (ZDRConstraintController* controller : controllers) {
+        if (controller == kept)
+            continue;
         controller->isRemoved = true;
         if (controller->fades) {
             ZDRAnimationManagerRemoveAnimationsForObject(
@@ -185,9 +192,12 @@ static void measureAgain(const ZDRConstraintController* controller)
         remainder->goesOnFromSeen = remainder->seenWeight != 0;
 }
 
-void ZDRConstraintManagerGoOnFromSeenForKey(ZDRConstraintManager* manager, HBString* key)
+void ZDRConstraintManagerGoOnFromSeenForKey(
+    ZDRConstraintManager* manager, HBString* key, bool onlyFlights)
 {
-    if (ZDRConstraintManager::Controllers* known = manager->controllers.find(key))
+    ZDRConstraintManager::Controllers* known = manager->controllers.find(key);
+    const Remainder* remainder = known ? remainderOf(known->back()) : nullptr;
+    if (remainder && (remainder->isFlight || !onlyFlights))
         measureAgain(known->back());
 }
 
@@ -208,6 +218,30 @@ static HBRef<ZDRConstraintController> createRemainder(ZDRScene* scene, ZDRNode* 
     return controller;
 }
 
+// Wherever the node's parents go before the next frame.
+static void flyFrom(const ZDRConstraintController* controller, const ZDRMatrix4x4& place)
+{
+    Remainder* remainder = remainderOf(controller);
+    remainder->isFlight = remainder->goesOnFromSeen = true;
+    remainder->seen = place;
+    remainder->seenWeight = 1;
+}
+
+void ZDRConstraintManagerFlyFromForKey(
+    ZDRConstraintManager* manager, HBString* key, const ZDRMatrix4x4& place)
+{
+    ZDRConstraintManager::Controllers* known = manager->controllers.find(key);
+    if (known && known->back()->fades)
+        flyFrom(known->back(), place);
+}
+
+static ZDRConstraintController* findFlight(const ZDRConstraintManager* manager, HBString* key)
+{
+    const ZDRConstraintManager::Controllers* known = manager->controllers.find(key);
+    const Remainder* remainder = known ? remainderOf(known->back()) : nullptr;
+    return remainder && remainder->isFlight ? known->back().get() : nullptr;
+}
+
 void ZDRConstraintManagerSetConstraintsForKey(
     ZDRConstraintManager* manager, HBArray* constraints, ZDRNode* node, HBString* key, bool blends)
 {
@@ -215,9 +249,17 @@ void ZDRConstraintManagerSetConstraintsForKey(
     for (ZDRConstraint* constraint : HBEach<ZDRConstraint>(constraints))
         controllers.push_back(createController(constraint, node));
     bool changes = !controllers.empty() || ZDRTransformsAreConstrained(ZDRNodeGetTransform(node));
-    if (blends && changes && ZDRTransactionGetCurrentlyCommittedDuration() > 0)
+    HBRef<ZDRConstraintController> flight = findFlight(manager, key);
+    if (blends && changes && ZDRTransactionGetCurrentlyCommittedDuration() > 0) {
         controllers.push_back(createRemainder(manager->scene, node));
-    takeOut(manager, key);
+        if (flight)
+            flyFrom(controllers.back(), remainderOf(flight)->seen);
+        flight = nullptr;
+    } else if (flight) { // which goes on, to what the new ones make
+        controllers.push_back(flight);
+        measureAgain(flight);
+    }
+    takeOut(manager, key, flight);
     if (controllers.empty())
         ZDRTransformsEndConstraints(ZDRNodeGetTransform(node));
     else

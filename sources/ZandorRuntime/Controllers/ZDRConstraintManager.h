@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBTable.h"
 #include "ZandorRuntime/Controllers/ZDRConstraint.h"
+#include "ZandorRuntime/Math/ZDRMatrix4x4.h"
 
 #include <vector>
 
@@ -51,7 +52,13 @@ void ZDRConstraintManagerRemoveConstraintsForKey(ZDRConstraintManager* manager, 
 // The node is hidden. What was shown before its constraints goes on turning into its own transform.
 void ZDRConstraintManagerKeepRemainderForKey(ZDRConstraintManager* manager, HBString* key);
 // The node has got another parent. If it is on its way, that goes on from where it is in the world.
-void ZDRConstraintManagerGoOnFromSeenForKey(ZDRConstraintManager* manager, HBString* key);
+// When the parent is further up, only a point of view does so.
+void ZDRConstraintManagerGoOnFromSeenForKey(
+    ZDRConstraintManager* manager, HBString* key, bool onlyFlights);
+// A point of view begins what is left of its old constraints at that place in the world, and comes
+// to the end of its way whatever constraints it gets meanwhile.
+void ZDRConstraintManagerFlyFromForKey(
+    ZDRConstraintManager* manager, HBString* key, const ZDRMatrix4x4& place);
 
 // In each frame, after the animations: those of one node in their order, each on the result of the
 // one before. False when there are none.

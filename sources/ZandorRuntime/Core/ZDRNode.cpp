@@ -403,11 +403,13 @@ static void moveWithinScene(ZDRNode* parent, ZDRNode* child, FindPrevious&& find
     std::vector<SeenPlace> constrained = findConstrainedNodes(child);
     HBRef<ZDRNode> taken = unlink(child);
     link(parent, std::move(taken), findPrevious());
+    HBRef<ZDRScene> scene = parent != old ? ZDRGetScene(child) : nullptr;
     // They may get other constraints in the same transaction, which lead over from there.
-    for (const SeenPlace& seen : constrained)
+    for (const SeenPlace& seen : constrained) {
         ZDRNodeStayAt(seen.node, seen.matrix);
-    if (parent != old)
-        ZDRSceneNodeHasAnotherParent(ZDRGetScene(child).get(), child);
+        if (scene)
+            ZDRSceneNodeHasMoved(scene, seen.node, child);
+    }
     ZDRNodeLookDidChange(child, before);
     tellSkinners(child);
 }

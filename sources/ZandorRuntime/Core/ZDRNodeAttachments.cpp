@@ -303,10 +303,8 @@ void ZDRNodeRegisterWithScene(ZDRNode* node, ZDRScene* scene)
 {
     ZDRNodeTransformDidChange(node);
     ZDRNodeSetFlag(node, kZDRNodeWasSeen, false);
-    if (node->flags & kZDRNodeHasConstraints) {
-        ZDRSceneRemoveNodeConstraints(scene, node); // nobody has seen what they made while hidden
+    if (node->flags & kZDRNodeHasConstraints)
         ZDRSceneRegisterNodeConstrains(scene, node);
-    }
     if (node->flags & kZDRNodeHasFilters)
         ZDRSceneRegisterNodeFilters(scene, node);
 }

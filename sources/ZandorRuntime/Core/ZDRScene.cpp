@@ -503,9 +503,8 @@ static void setIsFiltered(ZDRScene* scene, ZDRNode* node, bool filtered)
 // A node that has just appeared shows at once what its constraints make of it.
 void ZDRSceneRegisterNodeConstrains(ZDRScene* scene, ZDRNode* node)
 {
-    bool wasSeen = node->flags & kZDRNodeWasSeen || ZDRTransformsAreConstrained(node->transforms);
     ZDRConstraintManagerSetConstraintsForKey(scene->constraintManager, ZDRNodeGetConstraints(node),
-        node, constraintsKey(node).get(), wasSeen);
+        node, constraintsKey(node).get(), node->flags & kZDRNodeWasSeen);
 }
 
 // What they have made may still be fading.
@@ -516,18 +515,21 @@ void ZDRSceneRemoveNodeConstraints(ZDRScene* scene, ZDRNode* node)
             scene->constraintManager, constraintsKey(node).get());
 }
 
-void ZDRSceneNodeHasAnotherParent(ZDRScene* scene, ZDRNode* node)
+void ZDRSceneNodeHasMoved(ZDRScene* scene, ZDRNode* node, const ZDRNode* moved)
 {
-    if (scene && ZDRTransformsAreConstrained(node->transforms))
-        ZDRConstraintManagerGoOnFromSeenForKey(
-            scene->constraintManager, constraintsKey(node).get());
+    ZDRConstraintManagerGoOnFromSeenForKey(
+        scene->constraintManager, constraintsKey(node).get(), node != moved);
 }
 
 // It begins as if constraints had brought it there.
 void ZDRSceneShowNodeComingFrom(ZDRScene* scene, ZDRNode* node, const ZDRMatrix4x4& place)
 {
-    if (ZDRNodeShowAt(node, place))
-        ZDRSceneRegisterNodeConstrains(scene, node);
+    if (!ZDRNodeShowAt(node, place))
+        return;
+    HBRef<HBString> key = constraintsKey(node);
+    ZDRConstraintManagerSetConstraintsForKey(
+        scene->constraintManager, ZDRNodeGetConstraints(node), node, key, true);
+    ZDRConstraintManagerFlyFromForKey(scene->constraintManager, key, place);
 }
 
 void ZDRSceneRegisterNodeFilters(ZDRScene* scene, ZDRNode* node)

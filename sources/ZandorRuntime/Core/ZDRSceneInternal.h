@@ -37,9 +37,9 @@ bool ZDRTransactionIsFlushingHere();
 // Null stands for what is in no scene.
 void ZDRSceneInvalidatePasses(ZDRScene* scene, const HBObject* object = nullptr);
 
-// In the same scene: what leads it to another place goes on from where it is. Does nothing for a
-// null scene.
-void ZDRSceneNodeHasAnotherParent(ZDRScene* scene, ZDRNode* node);
+// In the same scene a node, or one above it, has got another parent. What leads the node to another
+// place goes on from where it is.
+void ZDRSceneNodeHasMoved(ZDRScene* scene, ZDRNode* node, const ZDRNode* moved);
 
 // Words of the class record.
 void ZDRSceneResolveModelPath(HBObject* scene, ZDRModelPath path, ZDRModelInfo* result);

@@ -689,6 +689,73 @@ TEST_P(VORRenderers, FlyOnFromWhereTheyAreWhenTheirPointOfViewMovesOrHides)
     }
 }
 
+TEST_P(VORRenderers, FlyOnWhateverHappensToTheirPointOfView)
+{
+    struct Stage {
+        HBRef<VORNode> goal, group, other, target;
+        void lookAtTarget() const
+        {
+            goal->setConstraints({VORLookAtConstraint::lookAtConstraintWithTarget(target)});
+        }
+    };
+    const struct {
+        const char* name;
+        double time;
+        void (*change)(const Stage&);
+        VORVector3 end;
+    } cases[] = {
+        {"its group gets another parent", 0.5,
+            [](const Stage& stage) { stage.other->addChildNode(stage.group); }, {10, 10, 0}},
+        {"its group gets another parent, and keeps its place, before the first frame", 0,
+            [](const Stage& stage) {
+                stage.other->addChildNode(stage.group);
+                stage.group->setPosition({0, -10, 0});
+            },
+            {10, 0, 0}},
+        {"it looks elsewhere", 0.5, [](const Stage& stage) { stage.lookAtTarget(); }, {10, 0, 0}},
+        {"it looks somewhere, hides and comes back", 0.5,
+            [](const Stage& stage) {
+                stage.lookAtTarget();
+                stage.group->setHidden(true);
+                VORTransaction::flush();
+                stage.group->setHidden(false);
+            },
+            {10, 0, 0}},
+    };
+    for (auto& [name, time, change, end] : cases) {
+        SCOPED_TRACE(name);
+        auto scene = VORScene::scene();
+        auto first = makeEye(0);
+        Stage stage{makeEye(0), VORNode::node(), VORNode::node(), VORNode::node()};
+        first->setPosition({0, 0, 0});
+        stage.goal->setPosition({10, 0, 0});
+        stage.other->setPosition({0, 10, 0});
+        stage.target->setPosition({20, 0, 0});
+        stage.group->addChildNode(stage.goal);
+        for (auto& node : {first, stage.group, stage.other, stage.target})
+            scene->rootNode()->addChildNode(node);
+        auto renderer = makeRenderer(scene);
+        renderer->setPointOfView(first);
+        renderer->render();
+        {
+            AnimatedTransaction transaction;
+            renderer->setPointOfView(stage.goal);
+        }
+        VORTransaction::flush();
+        double start = ZDRTransactionGetAtomicTime();
+        auto eyeAt = [&](double seconds) {
+            renderer->renderAtTime(start + seconds);
+            return stage.goal->presentationNode()->worldTransform();
+        };
+        HCTransform3D before = time > 0 ? eyeAt(time) : first->worldTransform();
+        change(stage);
+        EXPECT_TRUE(ZDRMatrix4x4IsApproximativelyEqualToMatrix4x4(eyeAt(time), before, 1e-6));
+        VORVector3 place;
+        ZDRMatrix4x4GetTranslation(eyeAt(1), &place);
+        EXPECT_NEAR(ZDRVector3Length(place - end), 0, 1e-6);
+    }
+}
+
 TEST_P(VORRenderers, FlyOnWhenAConstraintMovesOrHidesTheirPointOfViewWithinAFrame)
 {
     for (bool hides : {false, true}) {
