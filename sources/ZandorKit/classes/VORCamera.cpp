@@ -143,7 +143,8 @@ template <auto field, class T> void VORCamera::setProjectionValue(T value)
 template <auto field> void VORCamera::setFov(double degrees)
 {
     const auto& own = state<VORCameraReserved>();
-    bool isSmooth = VORTransaction::animationDuration() > 0 && !VORTransaction::disableActions()
+    bool isSmooth = degrees != 0 && VORTransaction::animationDuration() > 0
+        && !VORTransaction::disableActions()
         && !ZDRTransactionIsImmediate(ZDRTransactionGetCurrent());
     if (isSmooth && own.xFov == 0 && own.yFov == 0 && !isPresentationInstance()) {
         VORTransactionScope scope;

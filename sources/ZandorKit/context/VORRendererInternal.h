@@ -67,6 +67,7 @@ struct VORRendererReserved : VORObjectReserved {
     HBRef<VORScene> scene;
     HBRef<VORNode> pointOfView;
     bool pointOfViewIsAdopted = false; // it follows the engine's choice
+    HBRef<VORNode> startOfFlight; // that no flush has begun yet: the next one has the same start
     HBWeak<VORSceneRendererDelegate> delegate;
     HBRef<HGColor> backgroundColor;
     ZDRVector2 viewport{}; // of the last frame

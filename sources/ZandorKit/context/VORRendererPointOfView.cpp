@@ -16,8 +16,8 @@
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
+#include <cmath>
 #include <epoxy/gl.h>
-
 #include <functional>
 
 // The point of view
@@ -92,16 +92,49 @@ static void keepBlurUntilCompletion(const HBRef<VORCamera>& camera)
     });
 }
 
+static constexpr int kNoAngle = -1;
+
+static constexpr struct {
+    const char* keyPath;
+    double (VORCamera::*get)() const;
+    int scale; // of an angle: where projections say how large things are along its axis
+} kLensValues[] = {
+    {"camera.xFov", &VORCamera::xFov, 0},
+    {"camera.yFov", &VORCamera::yFov, 5},
+    {"camera.orthographicScale", &VORCamera::orthographicScale, kNoAngle},
+    {"camera.focalDistance", &VORCamera::focalDistance, kNoAngle},
+    {"camera.focalBlurRadius", &VORCamera::focalBlurRadius, kNoAngle},
+    {"camera.focalSize", &VORCamera::focalSize, kNoAngle},
+    {"camera.aperture", &VORCamera::aperture, kNoAngle},
+};
+
+// On top of what the value is anyway, or in its place.
 static void addAnimation(
-    const HBRef<VORNode>& node, HBString* keyPath, const VORBoxed& from, const VORBoxed& to)
+    const HBRef<VORNode>& node, HBString* keyPath, double from, double to, bool isAdditive)
 {
     auto animation = HCBasicAnimationCreate(keyPath);
-    animation->fromValue = from.object;
-    animation->toValue = to.object;
+    animation->fromValue = VORBoxed(from).object;
+    animation->toValue = VORBoxed(to).object;
     animation->duration = VORTransaction::animationDuration();
     animation->timingFunction = VORKitGetImplicitAnimationTimingFunction();
-    animation->additive = true;
+    animation->additive = isAdditive;
+    // The next frame may have taken its time before this flush, and must not show the end.
+    animation->fillMode = kHCFillModeBackwards;
     node->addAnimation(animation);
+}
+
+// As it is when the flight begins: another one may go on from here before the next frame.
+static void showLens(const ZDRScene* scene, ZDRNode* node)
+{
+    if (!ZDRNodeHasCamera(node))
+        return;
+    ZDRAnimationManager* animations = ZDRSceneGetAnimationManager(scene);
+    ZDRAnimationManagerSetSystemTime(animations, ZDRTransactionGetAtomicTime());
+    for (auto& value : kLensValues) {
+        auto info = ZDRHBTypeGetModelInfoAtPath(node, HBStringCreate(value.keyPath).get());
+        auto target = ZDRModelTargetCreateWithModelDescription(&info);
+        ZDRAnimationManagerApplyAnimationsForTarget(animations, target);
+    }
 }
 
 static constexpr uint32_t kComeFrom = 0; // the only command of this function
@@ -110,8 +143,10 @@ static bool comeFrom(HBObject* node, uint64_t, HBObject* place, HBString*, doubl
 {
     auto core = static_cast<VORNode*>(node)->nodeRef();
     auto bytes = ZDRValueGetBytes(static_cast<ZDRValue*>(place));
-    if (auto scene = ZDRGetScene(core))
+    if (auto scene = ZDRGetScene(core)) {
         ZDRSceneShowNodeComingFrom(scene, core, *static_cast<const ZDRMatrix4x4*>(bytes));
+        showLens(scene, core);
+    }
     return true;
 }
 
@@ -126,31 +161,57 @@ static void animatePlace(const HBRef<VORNode>& old, const HBRef<VORNode>& node)
         nullptr, node.get(), kComeFrom, place, nullptr, comeFrom);
 }
 
-static void animateLens(const HBRef<VORNode>& old, const HBRef<VORNode>& node)
+static ZDRProjectionInfos projectionOf(const HBRef<VORCamera>& camera)
+{
+    auto core = camera->cameraRef();
+    ZDREntityLockScene lock(core);
+    return core->projectionInfos;
+}
+
+// The angles that are seen turn into those of the new camera, whichever of them it has been given.
+static void animateAngles(
+    const HBRef<VORCamera>& from, const HBRef<VORNode>& node, const ZDRVector2& viewport)
+{
+    static constexpr double kUsualAngle = 60, kNearly = 1e-6;
+    ZDRProjectionInfos old = projectionOf(from);
+    ZDRVector4 area{0, 0, viewport.x, viewport.y};
+    const ZDRMatrix4x4& seen = ZDRProjectionInfosGetMatrix(&old, &area);
+    auto camera = node->camera(), shown = node->presentationNode()->camera();
+    bool hasNone = camera->xFov() == 0 && camera->yFov() == 0;
+    for (auto& [keyPath, get, scale] : kLensValues) {
+        bool isGiven = hasNone ? get == &VORCamera::yFov : (camera.get()->*get)() != 0;
+        if (scale == kNoAngle || !isGiven)
+            continue;
+        double first = std::atan(1 / std::abs(seen.m[scale])) * 360 / M_PI;
+        double last = (shown.get()->*get)();
+        if (last == 0)
+            last = kUsualAngle;
+        if (std::abs(first - last) < kNearly)
+            continue;
+        auto path = HBStringCreate(keyPath);
+        if (hasNone) // nothing can be added to 0
+            addAnimation(node, path, first, kUsualAngle, false);
+        else
+            addAnimation(node, path, first - last, 0, true);
+    }
+}
+
+static void animateLens(
+    const HBRef<VORNode>& old, const HBRef<VORNode>& node, const ZDRVector2& viewport)
 {
     auto from = old->camera(), to = node->presentationNode()->camera();
     if (!from || !to)
         return;
-    using Getter = double (VORCamera::*)() const;
-    static constexpr struct {
-        const char* keyPath;
-        Getter get;
-        bool isAngle; // 0 stands for none
-    } kValues[] = {
-        {"camera.xFov", &VORCamera::xFov, true},
-        {"camera.yFov", &VORCamera::yFov, true},
-        {"camera.orthographicScale", &VORCamera::orthographicScale, false},
-        {"camera.focalDistance", &VORCamera::focalDistance, false},
-        {"camera.focalBlurRadius", &VORCamera::focalBlurRadius, false},
-        {"camera.focalSize", &VORCamera::focalSize, false},
-        {"camera.aperture", &VORCamera::aperture, false},
-    };
-    bool areOrthographic = from->usesOrthographicProjection() && to->usesOrthographicProjection();
-    for (auto& [keyPath, get, isAngle] : kValues) {
+    bool isOrthographic = to->usesOrthographicProjection();
+    bool areAlike = from->usesOrthographicProjection() == isOrthographic
+        && !(projectionOf(to).flags & kZDRProjectionCustomMatrix); // which would be lost
+    if (areAlike && !isOrthographic)
+        animateAngles(from, node, viewport);
+    for (auto& [keyPath, get, scale] : kLensValues) {
         double first = (from.get()->*get)(), last = (to.get()->*get)();
-        bool applies = get != &VORCamera::orthographicScale || areOrthographic;
-        if (first != last && applies && !(isAngle && (first == 0 || last == 0)))
-            addAnimation(node, HBStringCreate(keyPath).get(), first - last, 0.);
+        bool applies = get != &VORCamera::orthographicScale || (areAlike && isOrthographic);
+        if (scale == kNoAngle && first != last && applies)
+            addAnimation(node, HBStringCreate(keyPath).get(), first - last, 0, true);
     }
 }
 
@@ -160,21 +221,25 @@ void VORRenderer::setPointOfView(const HBRef<VORNode>& node)
     auto previous = pointOfView();
     if (node == previous)
         return own.keepPointOfView(node, !node);
-    auto old = previous ? previous->presentationNode() : nullptr;
     own.keepPointOfView(node, false);
 
-    bool isAnimated =
-        old && node && !VORTransaction::disableActions() && VORTransaction::animationDuration() > 0;
+    bool isAnimated = previous && node && !VORTransaction::disableActions()
+        && VORTransaction::animationDuration() > 0;
     if (isAnimated)
         VORTransaction::flush(); // the way leads between the places that have been set
+    HBRef<VORNode> start = isAnimated ? own.read(&VORRendererReserved::startOfFlight) : nullptr;
+    if (isAnimated && !start)
+        start = previous;
+    own.exchange(&VORRendererReserved::startOfFlight, start);
+    auto old = start ? start->presentationNode() : nullptr;
     VORTransactionScope scope;
     if (isAnimated && node->camera() && blurRadius(old) != 0 && blurRadius(node) == 0)
         keepBlurUntilCompletion(node->camera());
     VORTransaction::postCommandWithContext(own.coreScene().get(), this,
         kVORRendererCommandPointOfView, node, nullptr, VORCommandApplyFunction<VORRenderer>);
     if (isAnimated) {
+        animateLens(old, node, own.read(&VORRendererReserved::viewport));
         animatePlace(old, node);
-        animateLens(old, node);
     }
 }
 
@@ -186,6 +251,7 @@ static bool hasDepthOfField(ZDRNode* node)
 
 void VORRendererReserved::applyPointOfView(const VORNode* node)
 {
+    exchange(&VORRendererReserved::startOfFlight, HBRef<VORNode>());
     auto context = engineContext();
     auto core = node ? node->nodeRef() : nullptr;
     bool hadDepthOfField = hasDepthOfField(ZDREngineContextGetPointOfView(context));

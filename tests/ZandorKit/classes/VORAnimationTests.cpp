@@ -105,6 +105,7 @@ TEST_F(VORAnimations, ZoomFromTheSixtyDegreesOfANewCamera)
         ZDRNodeSetCamera(node, camera->cameraRef().get());
         VORTransaction::begin();
         VORTransaction::setAnimationDuration(1000);
+        camera->setXFov(0); // as who takes over both angles of another camera
         (camera->*setFov)(90);
         VORTransaction::commit();
         flush();

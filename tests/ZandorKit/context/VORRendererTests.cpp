@@ -525,16 +525,23 @@ TEST_P(VORRenderers, DrawATreeByItself)
 // Columns from the first red one to the last.
 TEST_P(VORRenderers, FlyToAnotherPointOfView)
 {
-    struct Case {
+    using Columns = std::pair<int64_t, int64_t>;
+    const Columns of90{24, 39}, of75{22, 41}, of60{18, 45};
+    const struct {
+        const char* name;
         ZDRVector3 place;
-        double yFov;
-        std::pair<int64_t, int64_t> first, halfWay, last;
+        double xFov, yFov;
+        bool hasOwnProjection; // of 60 degrees, beside these angles
+        Columns first, halfWay, last;
+    } cases[] = {
+        {"another place", {1, 0, 4}, 0, 90, false, of90, {20, 35}, {16, 31}},
+        {"another angle", {0, 0, 4}, 0, 60, false, of90, of75, of60},
+        {"an angle of the other side", {0, 0, 4}, 60, 0, false, of90, of75, of60},
+        {"no angle", {0, 0, 4}, 0, 0, false, of90, of75, of60},
+        {"a projection", {0, 0, 4}, 0, 30, true, of60, of60, of60},
     };
-    const Case cases[] = {
-        {{1, 0, 4}, 90, {24, 39}, {20, 35}, {16, 31}},
-        {{0, 0, 4}, 60, {24, 39}, {22, 41}, {18, 45}},
-    };
-    for (const Case& test : cases) {
+    for (auto& test : cases) {
+        SCOPED_TRACE(test.name);
         auto scene = VORScene::scene();
         auto first = makeEye(0), second = makeEye(0);
         first->setPosition({0, 0, 4});
@@ -544,22 +551,57 @@ TEST_P(VORRenderers, FlyToAnotherPointOfView)
         renderer->setPointOfView(first);
         renderer->render();
         second->setPosition(test.place); // a moment before the flight
+        second->camera()->setYFov(60);
+        HCTransform3D projection = second->camera()->projectionTransform();
+        second->camera()->setXFov(test.xFov);
         second->camera()->setYFov(test.yFov);
+        if (test.hasOwnProjection)
+            second->camera()->setProjectionTransform(projection);
         {
             AnimatedTransaction transaction;
             renderer->setPointOfView(second);
         }
+        VORTransaction::flush();
         double start = ZDRTransactionGetAtomicTime();
         auto columns = [&](double time) {
             renderer->setSystemTime(start + time);
             auto part = redPart(renderer->copySnapshotWithSize({64, 64}));
             return std::pair{part.left, part.right};
         };
+        EXPECT_EQ(columns(-0.01), test.first); // a frame that has taken its time before the flush
         EXPECT_EQ(columns(0), test.first);
         EXPECT_EQ(columns(0.5), test.halfWay);
         EXPECT_EQ(columns(1), test.last);
         renderer->setPointOfView(first); // outside of a transaction there is no flight
-        EXPECT_EQ(columns(1), test.first);
+        EXPECT_EQ(columns(1), of90);
+    }
+}
+
+TEST_P(VORRenderers, FlyOnFromWhereTheyAreWhenAnotherFlightBeginsBeforeTheNextFrame)
+{
+    for (bool isOneTransaction : {false, true}) {
+        auto scene = VORScene::scene();
+        auto first = makeEye(0), second = makeEye(0), third = makeEye(0);
+        first->setPosition({0, 0, 4});
+        second->setPosition({1, 0, 8});
+        second->camera()->setYFov(60);
+        for (auto& node : {plane(kRed, {1, 1, 1}), first, second, third})
+            scene->rootNode()->addChildNode(node);
+        auto renderer = makeRenderer(scene);
+        renderer->setPointOfView(first);
+        Rectangle before = redPart(renderer->copySnapshotWithSize({64, 64}));
+        if (isOneTransaction)
+            VORTransaction::begin();
+        second->setPosition({2, 0, 8}); // in the open transaction it keeps the flights waiting
+        for (auto& goal : {second, third}) {
+            AnimatedTransaction transaction;
+            renderer->setPointOfView(goal);
+        }
+        if (isOneTransaction)
+            VORTransaction::commit();
+        VORTransaction::flush();
+        renderer->setSystemTime(ZDRTransactionGetAtomicTime());
+        EXPECT_EQ(redPart(renderer->copySnapshotWithSize({64, 64})), before) << isOneTransaction;
     }
 }
 
