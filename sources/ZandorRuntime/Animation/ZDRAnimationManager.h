@@ -131,9 +131,10 @@ bool ZDRAnimationManagerApply(ZDRAnimationManager* manager, double systemTime, d
 bool ZDRAnimationManagerApplyForScene(ZDRScene* scene, double systemTime, double sceneTime,
     std::vector<HBRef<ZDRAnimationManager>>* managers);
 // Only what drives one value, between frames: no animation starts or ends by it. A value that
-// changes with another animated one stays as the last frame has shown it.
+// changes with another animated one stays as the last frame has shown it. Without what is added on
+// top, it is the value that a transition starts from.
 bool ZDRAnimationManagerApplyAnimationsForTarget(
-    ZDRAnimationManager* manager, ZDRModelTarget* target);
+    ZDRAnimationManager* manager, ZDRModelTarget* target, bool omitsAdditive = false);
 // Between frames, when somebody else has drawn the scene: all values are again as in a frame at
 // these times. No animation starts, ends or calls anything by it. False when they are so already.
 bool ZDRAnimationManagerReturnToFrame(

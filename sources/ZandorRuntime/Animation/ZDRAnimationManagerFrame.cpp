@@ -134,11 +134,11 @@ static size_t updateTimes(ZDRAnimationManager* manager, ZDRAnimationStack* stack
 
 // Evaluates the nodes from the base up, each on what the others have made. False when none has made
 // a value.
-static bool evaluate(
-    ZDRAnimationManager* manager, ZDRAnimationStack* stack, size_t base, ZDRValueBytes* value)
+static bool evaluate(ZDRAnimationManager* manager, ZDRAnimationStack* stack, size_t base,
+    size_t end, ZDRValueBytes* value)
 {
     bool changed = false;
-    for (size_t i = base; i < stack->nodes.size(); i++) {
+    for (size_t i = base; i < end; i++) {
         const ZDRAnimationNode* node = stack->nodes[i];
         if (!isPlaying(node) || node->weight == 0)
             continue;
@@ -177,7 +177,8 @@ static bool hasTarget(const ZDRAnimationStack* stack)
     return stack->modelValue && !stack->modelValue->isAway;
 }
 
-static bool applyStack(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
+static bool applyStack(
+    ZDRAnimationManager* manager, ZDRAnimationStack* stack, bool omitsAdditive = false)
 {
     // Callbacks may change the value that they make, and with it ask what it is now.
     if (!stack->modelValue || stack->isBeingApplied)
@@ -186,7 +187,8 @@ static bool applyStack(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
     stack->isBeingApplied = true;
     size_t base = updateTimes(manager, stack);
     ZDRValueBytes value{};
-    bool hasValue = hasTarget(stack) && evaluate(manager, stack, base, &value);
+    size_t end = omitsAdditive ? ZDRAnimationStackGetEndOfBase(stack) : stack->nodes.size();
+    bool hasValue = hasTarget(stack) && evaluate(manager, stack, base, end, &value);
     stack->isBeingApplied = false;
     stack->isShowing = hasValue && hasTarget(stack);
     // Another stack may have written a value that is linked with this one.
@@ -478,7 +480,7 @@ bool ZDRAnimationManagerApplyForScene(ZDRScene* scene, double systemTime, double
 }
 
 bool ZDRAnimationManagerApplyAnimationsForTarget(
-    ZDRAnimationManager* manager, ZDRModelTarget* target)
+    ZDRAnimationManager* manager, ZDRModelTarget* target, bool omitsAdditive)
 {
     ZDRAnimationStack* stack = ZDRAnimationManagerGetStackWithTarget(manager, target);
     // Several have a part in a linked value: it stays as the last frame has shown it.
@@ -488,7 +490,7 @@ bool ZDRAnimationManagerApplyAnimationsForTarget(
     walk(manager, [&] {
         bool wasImmediate = std::exchange(manager->immediate, true);
         ZDRModelValueStorageSetTimestamp(manager->modelValueStorage, stack->modelValue, 0);
-        changed = applyStack(manager, stack);
+        changed = applyStack(manager, stack, omitsAdditive);
         manager->immediate = wasImmediate;
     });
     return changed;

@@ -79,12 +79,22 @@ HBRef<HBArray> ZDRAnimationStackCopyAnimations(const ZDRAnimationStack* stack)
     return animations;
 }
 
+size_t ZDRAnimationStackGetEndOfBase(const ZDRAnimationStack* stack)
+{
+    size_t end = stack->nodes.size();
+    while (end && ZDRAnimationGetAdditive(stack->nodes[end - 1]->animation))
+        end--;
+    return end;
+}
+
 void ZDRAnimationStackAppendAnimationNode(
     ZDRAnimationStack* stack, ZDRAnimationNode* node, ZDRAnimationManager* manager)
 {
     ZDRAnimationStackEndRun(stack);
     node->stack = stack;
-    stack->nodes.push_back(node);
+    bool isTransition = ZDRAnimationGetIsImplicit(node->animation);
+    size_t place = isTransition ? ZDRAnimationStackGetEndOfBase(stack) : stack->nodes.size();
+    stack->nodes.insert(stack->nodes.begin() + int64_t(place), node);
     ZDRAnimationStackSetConstant(stack, false, manager);
 }
 

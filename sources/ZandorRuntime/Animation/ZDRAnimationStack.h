@@ -66,6 +66,9 @@ bool ZDRAnimationStackIsEmpty(const ZDRAnimationStack* stack);
 int64_t ZDRAnimationStackGetIndexOfAnimationNode(
     const ZDRAnimationStack* stack, const ZDRAnimationNode* node);              // -1 when absent
 HBRef<HBArray> ZDRAnimationStackCopyAnimations(const ZDRAnimationStack* stack); // null for none
+// Where the additive ones begin that lie on top of all others.
+size_t ZDRAnimationStackGetEndOfBase(const ZDRAnimationStack* stack);
+// On top, but the transition to a new value comes below what is added to that.
 void ZDRAnimationStackAppendAnimationNode(
     ZDRAnimationStack* stack, ZDRAnimationNode* node, ZDRAnimationManager* manager);
 void ZDRAnimationStackRemoveAnimationAtIndex(ZDRAnimationStack* stack, int64_t index);

@@ -320,13 +320,13 @@ static HBRef<HBString> createTransitionKey(const ZDRModelInfo& place)
     return HBStringCreateWithFormat("transition-%p", value);
 }
 
-// Leads from what is on screen now to the new value.
+// Leads from what is on screen now to the new value. What is added to the old one goes on.
 static void startTransition(ZDRAnimationManager* manager, ZDREntity* entity,
     const ZDRModelInfo& place, const ZDRValue* value, const ZDRAppliedTransaction& applied)
 {
     auto target = ZDRModelTargetCreateWithModelDescription(&place);
     ZDRAnimationManagerSetSystemTime(manager, ZDRTransactionGetAtomicTime());
-    ZDRAnimationManagerApplyAnimationsForTarget(manager, target);
+    ZDRAnimationManagerApplyAnimationsForTarget(manager, target, true);
     auto start = ZDRValueCreate(place.baseType, 1);
     ZDRGetValue(place.owner, place.address, ZDRValueGetBytes(start), ZDRValueGetLength(start));
 
@@ -342,9 +342,12 @@ static void startTransition(ZDRAnimationManager* manager, ZDREntity* entity,
     auto key = createTransitionKey(place);
     ZDRAnimationManagerAddAnimationForKey(manager, animation, target, entity, key, nullptr);
     // The new value becomes the model alone. It must come back even if no frame follows.
-    auto node = ZDRAnimationManagerGetAnimationsForObject(manager, entity)->find(key);
-    if ((*node)->stack)
-        (*node)->stack->isShowing = true;
+    const HBRef<ZDRAnimationNode>& node =
+        *ZDRAnimationManagerGetAnimationsForObject(manager, entity)->find(key);
+    if (node->stack)
+        node->stack->isShowing = true;
+    if (node->stack && node->stack->nodes.back() != node)
+        ZDRAnimationManagerApplyAnimationsForTarget(manager, target); // with what is added
 }
 
 bool KnownPaths::leadSomewhere(HBObject* object, const HBString* keyPath)

@@ -117,6 +117,29 @@ TEST_F(VORAnimations, ZoomFromTheSixtyDegreesOfANewCamera)
     }
 }
 
+TEST_F(VORAnimations, GoOnAddingToAValueThatTurnsIntoAnother)
+{
+    light->setZFar(10);
+    auto added = move(0, 8, 4);
+    added->additive = true;
+    add(added);
+    flush();
+    double begin = start;
+    shownAt(0);
+    VORTransaction::begin();
+    VORTransaction::setAnimationDuration(1);
+    VORTransaction::setAnimationTimingFunction(HCMediaTimingFunctionCreateWithName("linear"_hb));
+    light->setZFar(20);
+    VORTransaction::commit();
+    VORTransaction::flush();
+    double later = ZDRTransactionGetAtomicTime();
+    for (auto [time, expected] : {std::pair(0., 10.), {0.5, 15.}, {0.99, 19.9}, {1.01, 20.}}) {
+        frame(later + time);
+        double sum = expected + 2 * (later + time - begin);
+        EXPECT_NEAR(light->presentationLight()->zFar(), sum, 1e-3) << time;
+    }
+}
+
 TEST_F(VORAnimations, AreKnownByTheirKeys)
 {
     auto animation = move(0, 10);
