@@ -77,6 +77,9 @@ int dlclose(void*) noexcept
 int main(int argumentCount, char** arguments)
 {
     testing::InitGoogleTest(&argumentCount, arguments);
+    // Mesa 22.3's software driver can free a fence that one of its threads still signals, and
+    // damage the heap. Without these threads it can't.
+    setenv("LP_NUM_THREADS", "0", false);
     nameTestThatEnds({SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGALRM});
     testing::UnitTest::GetInstance()->listeners().Append(new TestWatch);
 

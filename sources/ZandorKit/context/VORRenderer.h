@@ -36,6 +36,8 @@ extern HBString* const VORRendererOffscreenSampleCount; // a number: samples of 
 // Each frame shows what has been committed up to now. Frames are drawn on the thread that asks for
 // them. Whoever holds the lock of a scene asks for none. Without a graphics card, threads that draw
 // at the same time need one lock of the application around their frames: Mesa's driver can crash.
+// Rarely, Mesa 22.3 also damages the memory of a program that draws on one thread. With
+// LP_NUM_THREADS=0 in the environment it doesn't, but draws large pictures more slowly.
 // A program that forks does so before it draws. In the child Mesa's driver hangs, and the library's
 // threads are not there.
 struct VORRenderer : VORObject, VORSceneRenderer {
