@@ -109,47 +109,40 @@ private:
 
 } // namespace
 
-// One that was taken away before its end has no last value.
+// One that was taken away before its end leaves nothing behind.
 static bool isToBeCommitted(const ZDRAnimationNode* node)
 {
     static constexpr uint32_t kEnds =
-        kZDRAnimationNodeCompletionPending | kZDRAnimationNodeReachedEnd;
+        kZDRAnimationNodeCompletionPending | kZDRAnimationNodeReachedEnd | kZDRAnimationNodeActive;
     static constexpr uint32_t kStates =
         kEnds | kZDRAnimationNodeCompletionDone | kZDRAnimationNodeRemovalPending;
-    return (node->flags & kStates) == kEnds && ZDRAnimationGetCommitWhenDone(node->animation);
+    return (node->flags & kStates) == kEnds && !node->committedValue
+        && ZDRAnimationGetCommitWhenDone(node->animation);
 }
 
-// What those that end now make of the model value. The object may show what goes on above them, or
-// with the whole vector of which they have moved the x.
-static HBRef<ZDRValue> createLastValue(
-    const ZDRAnimationManager* manager, const ZDRAnimationStack* stack, const ZDRModelInfo& place)
+// Makes the last value the model value, with those of others that end with it. What still moves the
+// property has no part in it. Of a vector's x only that: another animation may be on its way with
+// the whole vector, and shares the model value.
+static void commit(const ZDRAnimationManager* manager, ZDRAnimationNode* node)
 {
-    for (const ZDRAnimationNode* node : stack->nodes) {
-        if (isToBeCommitted(node) && node->committedValue)
-            return node->committedValue;
-    }
+    const ZDRAnimationStack* stack = node->stack;
+    if (!stack || stack->modelValue->isAway || !isToBeCommitted(node))
+        return;
+    const ZDRModelTarget* target = stack->target;
+    ZDRModelInfo place{
+        target->target, target->targetAddress, target->baseType, target->typeSemantic};
     auto value = ZDRModelValueStorageCopyModelValue(manager->modelValueStorage, &place);
     ZDRValueBytes bytes{};
     std::memcpy(bytes.bytes, ZDRValueGetBytes(value), size_t(ZDRValueGetLength(value)));
-    for (const ZDRAnimationNode* node : stack->nodes) {
-        if (isToBeCommitted(node))
-            ZDRAnimationNodeEvaluate(node, place.baseType, &bytes);
+    for (ZDRAnimationNode* each : stack->nodes) {
+        if (!isToBeCommitted(each))
+            continue;
+        each->weight = ZDRAnimationNodeGetWeightAtTime(each, manager->systemTime);
+        ZDRAnimationNodeChangeValue(each, target, &bytes);
+        each->committedValue = value;
     }
     ZDRValueInitFrom(value, bytes.bytes);
-    return value;
-}
-
-// Makes the last value the model value.
-static void commit(const ZDRAnimationManager* manager, ZDRAnimationNode* node)
-{
-    if (!node->stack || node->stack->modelValue->isAway || !isToBeCommitted(node))
-        return;
-    const ZDRModelTarget* target = node->stack->target;
-    ZDRModelInfo place{
-        target->target, target->targetAddress, target->baseType, target->typeSemantic};
-    auto value = createLastValue(manager, node->stack, place);
     ZDRModelValueStorageUpdateModelValueWithValue(manager->modelValueStorage, &place, value);
-    node->committedValue = std::move(value);
 }
 
 // Members of a group may play again: they go with it.

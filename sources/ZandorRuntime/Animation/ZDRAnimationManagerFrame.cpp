@@ -86,7 +86,7 @@ static bool isPlaying(const ZDRAnimationNode* node)
     return (node->flags & kStates) == kZDRAnimationNodeActive;
 }
 
-bool ZDRAnimationNodeEvaluate(const ZDRAnimationNode* node, ZDRBaseType type, ZDRValueBytes* value)
+static bool evaluate(const ZDRAnimationNode* node, ZDRBaseType type, ZDRValueBytes* value)
 {
     ZDRAnimation* animation = node->animation;
     bool reverse = node->flags & kZDRAnimationNodeReverse;
@@ -110,6 +110,18 @@ static void blend(
     ZDRValueBytes above = *value;
     interpolate(below.bytes, above.bytes, kZDRKeyframeInterpolationLinear, nullptr, nullptr, false,
         value->bytes, weight);
+}
+
+bool ZDRAnimationNodeChangeValue(
+    const ZDRAnimationNode* node, const ZDRModelTarget* target, ZDRValueBytes* value)
+{
+    if (node->weight >= 1)
+        return evaluate(node, target->baseType, value);
+    ZDRValueBytes below = *value;
+    if (!evaluate(node, target->baseType, value))
+        return false;
+    blend(target, below, node->weight, value);
+    return true;
 }
 
 // Takes all nodes to the present time. The result is the topmost one that hides what is below it,
@@ -142,18 +154,12 @@ static bool evaluate(ZDRAnimationManager* manager, ZDRAnimationStack* stack, siz
         const ZDRAnimationNode* node = stack->nodes[i];
         if (!isPlaying(node) || node->weight == 0)
             continue;
-        bool isBlended = node->weight < 1;
-        if (!changed && (isBlended || ZDRAnimationNeedsCurrentValue(node->animation))) {
+        if (!changed && (node->weight < 1 || ZDRAnimationNeedsCurrentValue(node->animation))) {
             ZDRModelValueStorageUpdatePresentationValueInNeeded(
                 manager->modelValueStorage, stack->modelValue);
             ZDRGetValue(stack->object, stack->address, value->bytes, stack->valueLength);
         }
-        ZDRValueBytes below;
-        if (isBlended)
-            below = *value;
-        changed |= ZDRAnimationNodeEvaluate(node, stack->target->baseType, value);
-        if (changed && isBlended)
-            blend(stack->target, below, node->weight, value);
+        changed |= ZDRAnimationNodeChangeValue(node, stack->target, value);
     }
     return changed;
 }

@@ -10,13 +10,15 @@ struct ZDRValueBytes {
     alignas(ZDRMatrix4x4) uint8_t bytes[sizeof(ZDRMatrix4x4)];
 };
 
+// From what is below the node in its stack to what it makes of it in the last frame. False when it
+// makes nothing.
+bool ZDRAnimationNodeChangeValue(
+    const ZDRAnimationNode* node, const ZDRModelTarget* target, ZDRValueBytes* value);
+
 // Has the node's events called after the frame.
 void ZDRAnimationManagerQueueNode(
     ZDRAnimationManager* manager, ZDRAnimationNode* node, uint32_t pendingEvents);
 void ZDRAnimationManagerCompleteNode(ZDRAnimationManager* manager, ZDRAnimationNode* node);
-
-// What the node makes of a value at the time of the last frame.
-bool ZDRAnimationNodeEvaluate(const ZDRAnimationNode* node, ZDRBaseType type, ZDRValueBytes* value);
 
 // Unless another one has taken the node's key.
 void ZDRAnimationManagerForgetNode(ZDRAnimationManager* manager, ZDRAnimationNode* node);

@@ -331,6 +331,35 @@ TEST(VORNode, IsAsItWasSetAfterAnAnimationOfAnotherForm)
     }
 }
 
+static HBRef<HCBasicAnimation> makeMove(HBString* path, const VORBoxed& from, const VORBoxed& to)
+{
+    auto move = HCBasicAnimationCreate(path);
+    move->fromValue = from.object;
+    move->toValue = to.object;
+    move->duration = 10;
+    return move;
+}
+
+TEST(VORNode, KeepsTheLastValueOfAnAnimationThatAnotherOneCovers)
+{
+    auto node = VORNode::node();
+    ShownTree tree(node);
+    auto move = makeMove("position.x"_hb, 0., 10.);
+    move->commitsOnCompletion = true;
+    node->addAnimation(move);
+    {
+        VORTransactionScope transaction;
+        VORTransaction::setAnimationDuration(20);
+        node->setPosition({2, 7, 0});
+    }
+    VORTransaction::flush();
+    tree.frame(11);
+    EXPECT_LT(node->presentationNode()->position().x, 2);
+    tree.tellEnds();
+    HBMainQueueRun();
+    EXPECT_EQ(node->position(), (VORVector3{10, 7, 0}));
+}
+
 TEST(VORNode, TellsObserversOfAllThatChanges)
 {
     auto node = VORNode::node();
