@@ -131,10 +131,13 @@ bool ZDRAnimationManagerApply(ZDRAnimationManager* manager, double systemTime, d
 bool ZDRAnimationManagerApplyForScene(ZDRScene* scene, double systemTime, double sceneTime,
     std::vector<HBRef<ZDRAnimationManager>>* managers);
 // Only what drives one value, between frames: no animation starts or ends by it. A value that
-// changes with another animated one stays as the last frame has shown it. Without what is added on
-// top, it is the value that a transition starts from.
+// changes with another animated one stays as the last frame has shown it.
 bool ZDRAnimationManagerApplyAnimationsForTarget(
-    ZDRAnimationManager* manager, ZDRModelTarget* target, bool omitsAdditive = false);
+    ZDRAnimationManager* manager, ZDRModelTarget* target);
+// What a transition of the owner starts from: the value as it is seen now, also where a change has
+// written over what drives parts of it, but without what is added on top.
+void ZDRAnimationManagerApplyBelowTransition(
+    ZDRAnimationManager* manager, HBObject* owner, ZDRModelTarget* target);
 // Between frames, when somebody else has drawn the scene: all values are again as in a frame at
 // these times. No animation starts, ends or calls anything by it. False when they are so already.
 bool ZDRAnimationManagerReturnToFrame(

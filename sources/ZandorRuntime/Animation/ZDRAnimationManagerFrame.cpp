@@ -485,21 +485,57 @@ bool ZDRAnimationManagerApplyForScene(ZDRScene* scene, double systemTime, double
     return changes;
 }
 
-bool ZDRAnimationManagerApplyAnimationsForTarget(
-    ZDRAnimationManager* manager, ZDRModelTarget* target, bool omitsAdditive)
+using Stacks = std::vector<HBRef<ZDRAnimationStack>>;
+
+// No animation starts or ends by it. What is added on top is left out of one of them.
+static bool applyBetweenFrames(ZDRAnimationManager* manager, const Stacks& stacks,
+    const ZDRAnimationStack* withoutAdditive = nullptr)
 {
-    ZDRAnimationStack* stack = ZDRAnimationManagerGetStackWithTarget(manager, target);
-    // Several have a part in a linked value: it stays as the last frame has shown it.
-    if (!stack || ZDRAnimationStackIsLinked(stack))
-        return false;
     bool changed = false;
     walk(manager, [&] {
         bool wasImmediate = std::exchange(manager->immediate, true);
-        ZDRModelValueStorageSetTimestamp(manager->modelValueStorage, stack->modelValue, 0);
-        changed = applyStack(manager, stack, omitsAdditive);
+        for (ZDRAnimationStack* stack : stacks)
+            ZDRModelValueStorageSetTimestamp(manager->modelValueStorage, stack->modelValue, 0);
+        for (ZDRAnimationStack* stack : stacks)
+            changed |= applyStack(manager, stack, stack == withoutAdditive);
         manager->immediate = wasImmediate;
     });
     return changed;
+}
+
+bool ZDRAnimationManagerApplyAnimationsForTarget(
+    ZDRAnimationManager* manager, ZDRModelTarget* target)
+{
+    ZDRAnimationStack* stack = ZDRAnimationManagerGetStackWithTarget(manager, target);
+    return stack && !ZDRAnimationStackIsLinked(stack) && applyBetweenFrames(manager, {stack});
+}
+
+// Those in which the node and its members drive a value of the object.
+static void addStacksOf(const ZDRAnimationNode* node, const HBObject* object, Stacks* stacks)
+{
+    ZDRAnimationStack* stack = node->stack;
+    if (stack && stack->target->target == object
+        && std::find(stacks->begin(), stacks->end(), stack) == stacks->end())
+        stacks->push_back(stack);
+    for (const ZDRAnimationNode* child : node->children)
+        addStacksOf(child, object, stacks);
+}
+
+void ZDRAnimationManagerApplyBelowTransition(
+    ZDRAnimationManager* manager, HBObject* owner, ZDRModelTarget* target)
+{
+    Stacks stacks;
+    if (ZDRAnimationStack* stack = ZDRAnimationManagerGetStackWithTarget(manager, target))
+        stacks.push_back(stack);
+    if (const auto* nodes = ZDRAnimationManagerGetAnimationsForObject(manager, owner)) {
+        for (auto [key, node] : *nodes)
+            addStacksOf(node, target->target, &stacks);
+    }
+    if (stacks.empty())
+        return;
+    std::ranges::stable_sort(
+        stacks, {}, [](const ZDRAnimationStack* stack) { return numberOf(stack); });
+    applyBetweenFrames(manager, stacks, ZDRAnimationManagerGetStackWithTarget(manager, target));
 }
 
 bool ZDRAnimationManagerReturnToFrame(

@@ -326,7 +326,7 @@ static void startTransition(ZDRAnimationManager* manager, ZDREntity* entity,
 {
     auto target = ZDRModelTargetCreateWithModelDescription(&place);
     ZDRAnimationManagerSetSystemTime(manager, ZDRTransactionGetAtomicTime());
-    ZDRAnimationManagerApplyAnimationsForTarget(manager, target, true);
+    ZDRAnimationManagerApplyBelowTransition(manager, entity, target);
     auto start = ZDRValueCreate(place.baseType, 1);
     ZDRGetValue(place.owner, place.address, ZDRValueGetBytes(start), ZDRValueGetLength(start));
 

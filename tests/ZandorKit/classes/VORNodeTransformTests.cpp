@@ -360,6 +360,26 @@ TEST(VORNode, KeepsTheLastValueOfAnAnimationThatAnotherOneCovers)
     EXPECT_EQ(node->position(), (VORVector3{10, 7, 0}));
 }
 
+// Such as when one animation has been committed and the next movement begins, while y is half-way.
+TEST(VORNode, MovesOnFromWhereItIsSeenAfterAChange)
+{
+    auto node = VORNode::node();
+    ShownTree tree(node);
+    auto rise = makeMove("position.y"_hb, 0., 10.);
+    rise->timeOffset = 5;
+    node->addAnimation(rise);
+    VORTransaction::flush();
+    tree.frame(0);
+    node->setPosition({1, 0, 0});
+    {
+        AnimatedTransaction transaction;
+        node->setPosition({2, 2, 0});
+    }
+    tree.frame(0);
+    EXPECT_NEAR(node->presentationNode()->position().x, 1, 0.01);
+    EXPECT_NEAR(node->presentationNode()->position().y, 5, 0.01);
+}
+
 TEST(VORNode, TellsObserversOfAllThatChanges)
 {
     auto node = VORNode::node();
