@@ -1,5 +1,6 @@
 #include "Host/Base/HBQueue.h"
 #include "ZandorKit/classes/VORAnimatableInternal.h"
+#include "ZandorKit/classes/VORMorpher.h"
 #include "ZandorKit/materials/VORMaterial.h"
 #include "ZandorKit/utils/VORAnimationConversions.h"
 #include "ZandorKit/utils/VORLog.h"
@@ -11,6 +12,8 @@
 #include "ZandorRuntime/Core/ZDRScene.h"
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
+
+#include <charconv>
 
 enum : uint64_t { kAddAnimation = 0, kRemoveAnimation = 1, kRemoveAllAnimations = 2 };
 
@@ -92,6 +95,36 @@ static ZDRBaseType typeOfUniform(const HBRef<VORAnimatable>& object, const HBRef
         : kZDRBaseTypeNone;
 }
 
+static void setModelValue(const HBRef<VORAnimatable>& object, const HBRef<HBString>& keyPath,
+    const HBRef<HBObject>& value);
+
+// Of a morpher: "weights[2]".
+static void setWeight(VORMorpher* morpher, const HBString* key, const HBObject* value)
+{
+    std::string_view digits;
+    HBRef<HBString> rest;
+    int64_t index = 0;
+    double weight = 0;
+    if (!VORKitSplitSpecialKey(key->text(), "weights[", ']', &digits, &rest))
+        return;
+    std::from_chars(digits.data(), digits.data() + digits.size(), index);
+    VORUnboxNumber(value, &weight);
+    morpher->setWeightForTargetAtIndex(weight, index);
+}
+
+// What no table lists: a weight, a node such as "children[0]", and values of the application's own.
+static void setUnlistedValue(VORAnimatable* object, const HBRef<HBString>& key,
+    const HBRef<HBString>& rest, const HBRef<HBObject>& value)
+{
+    if (auto morpher = HBCast<VORMorpher>(object))
+        return setWeight(morpher, key, value);
+    auto known = HBCast<VOREntity>(object) ? object->valueForKeyPath(key) : nullptr;
+    if (!rest && known)
+        object->setValue(value, key);
+    else if (auto next = HBCast<VORAnimatable>(known); next && rest)
+        setModelValue(next, rest, value);
+}
+
 // The property itself, or one component of it as in "position.x". What the path names no property
 // for stays.
 static void setModelValue(const HBRef<VORAnimatable>& object, const HBRef<HBString>& keyPath,
@@ -107,7 +140,7 @@ static void setModelValue(const HBRef<VORAnimatable>& object, const HBRef<HBStri
         VORClassGetMember(static_cast<const VORClass&>(*object->objectClass()), key);
     ZDRBaseType type = member ? member->baseType : typeOfUniform(object, key);
     if (!member && type == kZDRBaseTypeNone)
-        return;
+        return setUnlistedValue(object, key, rest, value);
     if (!rest)
         return object->setValue(value, key);
     if (member && member->valueClass == &kHGColorClass)

@@ -360,6 +360,37 @@ TEST(VORNode, KeepsTheLastValueOfAnAnimationThatAnotherOneCovers)
     EXPECT_EQ(node->position(), (VORVector3{10, 7, 0}));
 }
 
+TEST(VORNode, KeepsTheLastValueWhereverThePathLeads)
+{
+    auto face = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(2, 2));
+    auto root = makeNode("root"_hb, {face});
+    face->setName("face"_hb);
+    face->setMorpher(VORMorpher::morpher());
+    face->morpher()->setTargets({VORPlane::planeWithWidth(4, 2)});
+    auto material = VORMaterial::material();
+    face->geometry()->setFirstMaterial(material);
+    material->setShaderModifiers(HBDictionaryCreate({{VORShaderModifierEntryPointSurface,
+        "uniform float level;\n_surface.diffuse.r = level;"_hb}}));
+    material->setValue(0.25, "level"_hb);
+    ShownTree tree(root);
+    const std::pair<HBRef<VORAnimatable>, HBString*> places[] = {
+        {root, "nodeNamed(face).opacity"_hb}, {root, "children[0].position.x"_hb},
+        {face, "morpher.weights[0]"_hb}, {material, "level"_hb}};
+    for (auto& [object, path] : places) {
+        auto move = makeMove(path, 0., 0.75);
+        move->commitsOnCompletion = true;
+        object->addAnimation(move);
+    }
+    VORTransaction::flush();
+    tree.frame(11);
+    tree.tellEnds();
+    HBMainQueueRun();
+    EXPECT_EQ(face->opacity(), 0.75);
+    EXPECT_EQ(face->position().x, 0.75);
+    EXPECT_EQ(face->morpher()->weightForTargetAtIndex(0), 0.75);
+    EXPECT_EQ(material->valueForKey<double>("level"_hb), 0.75);
+}
+
 // Such as when one animation has been committed and the next movement begins, while y is half-way.
 TEST(VORNode, MovesOnFromWhereItIsSeenAfterAChange)
 {
