@@ -134,10 +134,13 @@ bool ZDRAnimationManagerApplyForScene(ZDRScene* scene, double systemTime, double
 // changes with another animated one stays as the last frame has shown it.
 bool ZDRAnimationManagerApplyAnimationsForTarget(
     ZDRAnimationManager* manager, ZDRModelTarget* target);
-// What a transition of the owner starts from: the value as it is seen now, also where a change has
-// written over what drives parts of it, but without what is added on top.
-void ZDRAnimationManagerApplyBelowTransition(
-    ZDRAnimationManager* manager, HBObject* owner, ZDRModelTarget* target);
+// What a transition starts from: the value as it is seen now, also where a change has written over
+// what drives parts of it, but without what is added on top. That goes on above the transition:
+// once its node is there, the second one gives it the resulting number, and shows both.
+uint64_t ZDRAnimationManagerApplyBelowTransition(
+    ZDRAnimationManager* manager, const ZDRModelTarget* target);
+void ZDRAnimationManagerApplyAboveTransition(
+    ZDRAnimationManager* manager, ZDRAnimationNode* node, uint64_t number);
 // Between frames, when somebody else has drawn the scene: all values are again as in a frame at
 // these times. No animation starts, ends or calls anything by it. False when they are so already.
 bool ZDRAnimationManagerReturnToFrame(

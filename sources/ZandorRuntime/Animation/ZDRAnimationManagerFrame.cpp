@@ -487,17 +487,17 @@ bool ZDRAnimationManagerApplyForScene(ZDRScene* scene, double systemTime, double
 
 using Stacks = std::vector<HBRef<ZDRAnimationStack>>;
 
-// No animation starts or ends by it. What is added on top is left out of one of them.
-static bool applyBetweenFrames(ZDRAnimationManager* manager, const Stacks& stacks,
-    const ZDRAnimationStack* withoutAdditive = nullptr)
+// No animation starts or ends by it. What is added on top is left out of some.
+static bool applyBetweenFrames(
+    ZDRAnimationManager* manager, const Stacks& stacks, const Stacks& withoutAdditive = {})
 {
     bool changed = false;
     walk(manager, [&] {
         bool wasImmediate = std::exchange(manager->immediate, true);
         for (ZDRAnimationStack* stack : stacks)
             ZDRModelValueStorageSetTimestamp(manager->modelValueStorage, stack->modelValue, 0);
-        for (ZDRAnimationStack* stack : stacks)
-            changed |= applyStack(manager, stack, stack == withoutAdditive);
+        for (const HBRef<ZDRAnimationStack>& stack : stacks)
+            changed |= applyStack(manager, stack, std::ranges::count(withoutAdditive, stack));
         manager->immediate = wasImmediate;
     });
     return changed;
@@ -510,32 +510,87 @@ bool ZDRAnimationManagerApplyAnimationsForTarget(
     return stack && !ZDRAnimationStackIsLinked(stack) && applyBetweenFrames(manager, {stack});
 }
 
-// Those in which the node and its members drive a value of the object.
-static void addStacksOf(const ZDRAnimationNode* node, const HBObject* object, Stacks* stacks)
+// A vector and its first component share an item.
+static void addStacksOf(
+    const ZDRAnimationManager* manager, const ZDRModelValueStorageItem* item, Stacks* stacks)
 {
-    ZDRAnimationStack* stack = node->stack;
-    if (stack && stack->target->target == object
-        && std::find(stacks->begin(), stacks->end(), stack) == stacks->end())
-        stacks->push_back(stack);
-    for (const ZDRAnimationNode* child : node->children)
-        addStacksOf(child, object, stacks);
+    int32_t left = item->userCount;
+    for (int32_t type = kZDRBaseTypeFloat; left && type <= kZDRBaseTypeIVector4; type++) {
+        ZDRAnimationStackKey key{item->target->targetAddress, ZDRBaseType(type)};
+        if (auto stack = manager->stacks.find(key)) {
+            stacks->push_back(*stack);
+            left--;
+        }
+    }
 }
 
-void ZDRAnimationManagerApplyBelowTransition(
-    ZDRAnimationManager* manager, HBObject* owner, ZDRModelTarget* target)
+// Whoever owns the animations. In the order of a frame.
+static Stacks copyStacksThatChangeWith(
+    const ZDRAnimationManager* manager, const ZDRModelTarget* target)
 {
     Stacks stacks;
-    if (ZDRAnimationStack* stack = ZDRAnimationManagerGetStackWithTarget(manager, target))
-        stacks.push_back(stack);
-    if (const auto* nodes = ZDRAnimationManagerGetAnimationsForObject(manager, owner)) {
-        for (auto [key, node] : *nodes)
-            addStacksOf(node, target->target, &stacks);
+    const ZDRModelValueStorage* storage = manager->modelValueStorage;
+    auto animated = storage ? storage->itemsByObject.find(target->target) : nullptr;
+    if (!animated)
+        return stacks;
+    for (const ZDRModelValueStorageItem* item : animated->items) {
+        if (animated->model || ZDRModelValueStorageItemChangesWith(item, target))
+            addStacksOf(manager, item, &stacks);
     }
-    if (stacks.empty())
-        return;
     std::ranges::stable_sort(
         stacks, {}, [](const ZDRAnimationStack* stack) { return numberOf(stack); });
-    applyBetweenFrames(manager, stacks, ZDRAnimationManagerGetStackWithTarget(manager, target));
+    return stacks;
+}
+
+static bool isAdditive(const ZDRAnimationStack* stack)
+{
+    return ZDRAnimationStackGetEndOfBase(stack) == 0;
+}
+
+// Other than the target's own: those that only add to a part of it, or to what it is a part of, and
+// that no later one covers.
+static Stacks copyStacksOnTop(
+    const Stacks& stacks, const ZDRAnimationStack* own, const ZDRModelTarget* target)
+{
+    Stacks onTop;
+    for (auto stack = stacks.begin(); stack != stacks.end(); stack++) {
+        const ZDRModelValueStorageItem* item = (*stack)->modelValue;
+        auto covers = [item](const ZDRAnimationStack* other) {
+            return !isAdditive(other) && ZDRModelValueStorageItemChangesWith(item, other->target);
+        };
+        if (*stack != own && isAdditive(*stack) && ZDRModelValueStorageItemChangesWith(item, target)
+            && std::none_of(stack + 1, stacks.end(), covers))
+            onTop.push_back(*stack);
+    }
+    return onTop;
+}
+
+uint64_t ZDRAnimationManagerApplyBelowTransition(
+    ZDRAnimationManager* manager, const ZDRModelTarget* target)
+{
+    uint64_t number = ++manager->lastNodeNumber;
+    Stacks stacks = copyStacksThatChangeWith(manager, target);
+    if (stacks.empty())
+        return number;
+    ZDRAnimationStack* own = ZDRAnimationManagerGetStackWithTarget(manager, target);
+    Stacks added = copyStacksOnTop(stacks, own, target);
+    for (ZDRAnimationStack* stack : added) {
+        for (ZDRAnimationNode* node : stack->nodes)
+            node->number = ++manager->lastNodeNumber;
+    }
+    if (own)
+        added.push_back(own);
+    applyBetweenFrames(manager, stacks, added);
+    return number;
+}
+
+void ZDRAnimationManagerApplyAboveTransition(
+    ZDRAnimationManager* manager, ZDRAnimationNode* node, uint64_t number)
+{
+    bool isNextNumber = std::exchange(node->number, number) == number + 1;
+    const ZDRAnimationStack* stack = node->stack;
+    if (stack && !(isNextNumber && stack->nodes.back() == node))
+        applyBetweenFrames(manager, copyStacksThatChangeWith(manager, stack->target));
 }
 
 bool ZDRAnimationManagerReturnToFrame(

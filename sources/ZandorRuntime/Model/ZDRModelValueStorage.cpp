@@ -97,6 +97,12 @@ static bool areLinked(HBObject* object, const Place& a, const Place& b)
     return a.address < b.end() && b.address < a.end();
 }
 
+bool ZDRModelValueStorageItemChangesWith(const Item* item, const ZDRModelTarget* target)
+{
+    Place place{static_cast<char*>(target->targetAddress), ZDRSizeOfBaseType(target->baseType)};
+    return areLinked(target->target, placeOf(item), place);
+}
+
 // Copies the bytes that two places have in common.
 static void copyShared(const Place& from, const char* source, const Place& to, char* destination)
 {

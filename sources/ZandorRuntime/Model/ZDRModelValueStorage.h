@@ -49,6 +49,10 @@ uint32_t ZDRModelValueStorageItemGetTypeID();
 HBRef<ZDRModelValueStorage> ZDRModelValueStorageCreate();
 HBRef<ZDRModelValueStorageItem> ZDRModelValueStorageCreateItem(ZDRModelTarget* target);
 
+// Whether the item's value changes when the target is written.
+bool ZDRModelValueStorageItemChangesWith(
+    const ZDRModelValueStorageItem* item, const ZDRModelTarget* target);
+
 void ZDRModelValueStoragePrepareNextFrame(ZDRModelValueStorage* storage);
 
 // The item of the target's address, made from the model state of the object. It stays until it has

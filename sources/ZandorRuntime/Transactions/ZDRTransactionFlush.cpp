@@ -326,7 +326,7 @@ static void startTransition(ZDRAnimationManager* manager, ZDREntity* entity,
 {
     auto target = ZDRModelTargetCreateWithModelDescription(&place);
     ZDRAnimationManagerSetSystemTime(manager, ZDRTransactionGetAtomicTime());
-    ZDRAnimationManagerApplyBelowTransition(manager, entity, target);
+    uint64_t number = ZDRAnimationManagerApplyBelowTransition(manager, target);
     auto start = ZDRValueCreate(place.baseType, 1);
     ZDRGetValue(place.owner, place.address, ZDRValueGetBytes(start), ZDRValueGetLength(start));
 
@@ -346,8 +346,7 @@ static void startTransition(ZDRAnimationManager* manager, ZDREntity* entity,
         *ZDRAnimationManagerGetAnimationsForObject(manager, entity)->find(key);
     if (node->stack)
         node->stack->isShowing = true;
-    if (node->stack && node->stack->nodes.back() != node)
-        ZDRAnimationManagerApplyAnimationsForTarget(manager, target); // with what is added
+    ZDRAnimationManagerApplyAboveTransition(manager, node, number);
 }
 
 bool KnownPaths::leadSomewhere(HBObject* object, const HBString* keyPath)

@@ -411,6 +411,54 @@ TEST(VORNode, MovesOnFromWhereItIsSeenAfterAChange)
     EXPECT_NEAR(node->presentationNode()->position().y, 5, 0.01);
 }
 
+TEST(VORNode, MovesOnFromWhereItsParentsAnimationHasTakenIt)
+{
+    auto node = VORNode::node();
+    auto parent = makeNode("parent"_hb, {node});
+    ShownTree tree(parent);
+    VORVector3 place{1, 1, 1};
+    node->addAnimation(makeMove("position"_hb, place, place));
+    parent->addAnimation(makeMove("children[0].position.x"_hb, 3., 3.));
+    VORTransaction::flush();
+    tree.frame(0);
+    {
+        AnimatedTransaction transaction;
+        node->setPosition({5, 5, 5});
+    }
+    tree.frame(0);
+    expectNear(node->presentationNode()->position(), {3, 1, 1});
+}
+
+TEST(VORNode, FloatsOnWhileItMoves)
+{
+    const std::vector<HBString*> cases[] = {
+        {"position.y"_hb}, {"position"_hb, "position.y"_hb}, {"position.y"_hb, "position"_hb}};
+    for (const auto& paths : cases) {
+        auto node = VORNode::node();
+        ShownTree tree(node);
+        for (HBString* path : paths) {
+            bool isWhole = path->text() == "position";
+            VORBoxed height = isWhole ? VORBoxed(VORVector3{0, 3, 0}) : VORBoxed(3.);
+            auto floating = makeMove(path, height, height);
+            floating->additive = true;
+            node->addAnimation(floating);
+        }
+        VORTransaction::flush();
+        tree.frame(0);
+        {
+            AnimatedTransaction transaction;
+            node->setPosition({10, 0, 0});
+        }
+        VORTransaction::flush();
+        double height = 3. * double(paths.size());
+        for (double time : {0., 0.5, 2.}) {
+            tree.frame(time);
+            double way = std::min(time, 1.) * 10;
+            expectNear(node->presentationNode()->position(), {way, height, 0});
+        }
+    }
+}
+
 TEST(VORNode, TellsObserversOfAllThatChanges)
 {
     auto node = VORNode::node();
