@@ -128,13 +128,14 @@ static void commit(const ZDRAnimationManager* manager, ZDRAnimationNode* node)
     const ZDRAnimationStack* stack = node->stack;
     if (!stack || stack->modelValue->isAway || !isToBeCommitted(node))
         return;
-    const ZDRModelTarget* target = stack->target;
+    HBRef<ZDRModelTarget> target = stack->target;
+    auto nodes = stack->nodes; // callbacks may take them out
     ZDRModelInfo place{
         target->target, target->targetAddress, target->baseType, target->typeSemantic};
     auto value = ZDRModelValueStorageCopyModelValue(manager->modelValueStorage, &place);
     ZDRValueBytes bytes{};
     std::memcpy(bytes.bytes, ZDRValueGetBytes(value), size_t(ZDRValueGetLength(value)));
-    for (ZDRAnimationNode* each : stack->nodes) {
+    for (ZDRAnimationNode* each : nodes) {
         if (!isToBeCommitted(each))
             continue;
         each->weight = ZDRAnimationNodeGetWeightAtTime(each, manager->systemTime);

@@ -145,12 +145,12 @@ static size_t updateTimes(ZDRAnimationManager* manager, ZDRAnimationStack* stack
 }
 
 // Evaluates the nodes from the base up, each on what the others have made. False when none has made
-// a value.
+// a value. Callbacks may take nodes out.
 static bool evaluate(ZDRAnimationManager* manager, ZDRAnimationStack* stack, size_t base,
     size_t end, ZDRValueBytes* value)
 {
     bool changed = false;
-    for (size_t i = base; i < end; i++) {
+    for (size_t i = base; i < std::min(end, stack->nodes.size()); i++) {
         const ZDRAnimationNode* node = stack->nodes[i];
         if (!isPlaying(node) || node->weight == 0)
             continue;

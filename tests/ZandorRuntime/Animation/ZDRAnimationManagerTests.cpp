@@ -479,6 +479,35 @@ TEST_F(ChangingCallback, TakesNodesOutOfTheScene)
     }
 }
 
+// With another animation of the same value, be it in a frame or when the last value is kept.
+TEST_F(ChangingCallback, TakesItsNodeOutOfTheScene)
+{
+    for (bool hasEnded : {false, true}) {
+        auto animation = makeDelegated();
+        ZDRAnimationSetRepeatCount(animation, 1);
+        ZDRAnimationSetDuration(animation, 1);
+        ZDRAnimationSetCommitWhenDone(animation, true);
+        auto added = makeAnimation(5.0, 5.0);
+        ZDRAnimationSetAdditive(added, true);
+        ZDRAnimationSetCommitWhenDone(added, true);
+        addToChild(animation, kFirst);
+        addToChild(added, kSecond);
+        double start = HBClockNow();
+        frame(start);
+        EXPECT_EQ(childX(), 8);
+        if (hasEnded)
+            evaluate(start + 2);
+        change = [&] { ZDRNodeRemoveFromParentNode(child); };
+        if (!hasEnded)
+            evaluate(start + 0.5);
+        ZDRAnimationManagerTriggerCallbacks(manager);
+        EXPECT_FALSE(change);
+        EXPECT_TRUE(ZDRAnimationManagerIsEmpty(manager));
+        ZDREntityRemoveAllAnimations(child);
+        ZDRNodeAddChildNode(node, child);
+    }
+}
+
 TEST_F(ChangingCallback, PausesItselfAndAsksForItsValue)
 {
     add(makeDelegated(), "translation.x", kFirst);
