@@ -65,9 +65,8 @@ static bool isOfPublicSlot(HBObject* coreObject, std::string_view key)
     size_t ending = key.rfind(" (");
     if (ending == key.npos || !key.ends_with(')'))
         return false;
-    std::string name(key.substr(ending + 2, key.size() - ending - 3));
-    auto color = HBStringCreate(name + ".color");
-    auto slot = HBCast<ZDREffectSlot>(ZDRHBTypeGetModelInfoAtPath(coreObject, color, false).owner);
+    auto name = HBStringCreate(key.substr(ending + 2, key.size() - ending - 3));
+    auto slot = HBCast<ZDREffectSlot>(ZDRHBTypeGetModelInfoAtPath(coreObject, name, false).owner);
     return slot && slot->property != kZDREffectSlotCustom;
 }
 
@@ -287,13 +286,29 @@ static void endTransitions(ZDREntity* entity)
         ZDRAnimationManagerRemoveAnimationForKey(manager, entity, key);
 }
 
+// Those that the runtime alone has been given. Texture slots keep theirs.
+static void removeUnlisted(ZDREntity* entity)
+{
+    auto animations = HBDictionaryCreateCopy(ZDREntityGetAnimations(entity));
+    for (auto [name, channel] : *animations) {
+        auto key = static_cast<HBString*>(name);
+        const ZDRAnimation* animation = static_cast<ZDRAnimationChannel*>(channel)->animation;
+        if (!(animation && ZDRAnimationGetClientAnimation(animation))
+            && keyInObject(entity, key, nullptr))
+            ZDREntityRemoveAnimationForKey(entity, key);
+    }
+}
+
 static void removeAll(ZDREntity* entity, const HBArray* keysAndSlot)
 {
     auto slot = HBCast<HBString>(keysAndSlot->at(1));
     for (HBString* key : HBEach<HBString>(keysAndSlot->at<HBArray>(0)))
         ZDREntityRemoveAnimationForKey(entity, findKeyInRuntime(entity, key, slot).get());
-    if (!slot)
-        endTransitions(entity);
+    if (slot)
+        return;
+    if (ZDREntityGetAnimations(entity))
+        removeUnlisted(entity);
+    endTransitions(entity);
 }
 
 static bool applyAnimationCommand(

@@ -159,6 +159,24 @@ TEST_F(VORAnimations, AreKnownByTheirKeys)
     EXPECT_EQ(shownAt(0.5), 100);
 }
 
+TEST_F(VORAnimations, EndWithAllOthersWhoeverHasAddedThem)
+{
+    LogLines log;
+    add(move(0, 10));
+    auto other = makeAnimation(5.0, 5.0);
+    auto key = "flicker (color)"_hb; // which is no texture slot of a light
+    ZDREntityAddAnimationForKey(
+        light->lightRef().get(), other, makeChannel(other, "zNear").get(), key);
+    flush();
+    shownAt(0.5);
+    EXPECT_EQ(light->presentationLight()->zNear(), 5);
+    light->removeAllAnimations();
+    flush();
+    shownAt(0.5);
+    EXPECT_EQ(light->presentationLight()->zNear(), 1);
+    EXPECT_TRUE(log.take().empty());
+}
+
 // So slow that it doesn't matter when a copy begins.
 TEST_F(VORAnimations, StayAsTheyWereWhenTheyWereAdded)
 {
