@@ -176,6 +176,8 @@ static void animateAngles(
     ZDRProjectionInfos old = projectionOf(from);
     ZDRVector4 area{0, 0, viewport.x, viewport.y};
     const ZDRMatrix4x4& seen = ZDRProjectionInfosGetMatrix(&old, &area);
+    if (seen.m[11] == 0) // a parallel projection of the application's own
+        return;
     auto camera = node->camera(), shown = node->presentationNode()->camera();
     bool hasNone = camera->xFov() == 0 && camera->yFov() == 0;
     for (auto& [keyPath, get, scale] : kLensValues) {

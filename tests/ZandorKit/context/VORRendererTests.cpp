@@ -577,6 +577,25 @@ TEST_P(VORRenderers, FlyToAnotherPointOfView)
     }
 }
 
+TEST_P(VORRenderers, ZoomFromNoParallelProjection)
+{
+    auto scene = VORScene::scene();
+    auto first = makeEye(0), second = makeEye(0);
+    first->camera()->setProjectionTransform(makeEye(10)->camera()->projectionTransform());
+    scene->rootNode()->addChildNode(first);
+    scene->rootNode()->addChildNode(second);
+    auto renderer = makeRenderer(scene);
+    renderer->setPointOfView(first);
+    renderer->render();
+    {
+        AnimatedTransaction transaction;
+        renderer->setPointOfView(second);
+    }
+    VORTransaction::flush();
+    renderer->renderAtTime(ZDRTransactionGetAtomicTime());
+    EXPECT_EQ(second->presentationNode()->camera()->yFov(), 90);
+}
+
 TEST_P(VORRenderers, FlyOnFromWhereTheyAreWhenAnotherFlightBeginsBeforeTheNextFrame)
 {
     for (bool isOneTransaction : {false, true}) {
