@@ -130,8 +130,7 @@ bool ZDRAnimationManagerApply(ZDRAnimationManager* manager, double systemTime, d
 // with the system time.
 bool ZDRAnimationManagerApplyForScene(ZDRScene* scene, double systemTime, double sceneTime,
     std::vector<HBRef<ZDRAnimationManager>>* managers);
-// Only what drives one value, between frames: no animation starts or ends by it. A value that
-// changes with another animated one stays as the last frame has shown it.
+// Only what drives one value, between frames: no animation starts or ends by it.
 bool ZDRAnimationManagerApplyAnimationsForTarget(
     ZDRAnimationManager* manager, ZDRModelTarget* target);
 // What a transition starts from: the value as it is seen now, also where a change has written over

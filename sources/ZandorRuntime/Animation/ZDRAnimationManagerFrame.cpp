@@ -507,7 +507,7 @@ bool ZDRAnimationManagerApplyAnimationsForTarget(
     ZDRAnimationManager* manager, ZDRModelTarget* target)
 {
     ZDRAnimationStack* stack = ZDRAnimationManagerGetStackWithTarget(manager, target);
-    return stack && !ZDRAnimationStackIsLinked(stack) && applyBetweenFrames(manager, {stack});
+    return stack && applyBetweenFrames(manager, {stack});
 }
 
 // A vector and its first component share an item.

@@ -580,6 +580,19 @@ TEST_F(AnimationManager, MakesTheLastValueTheModelValue)
     EXPECT_EQ(x(), 10);
 }
 
+TEST_F(AnimationManager, BringsOneComponentUpToDateBetweenFrames)
+{
+    add(makeAnimation(ZDRVector3{1, 1, 1}, ZDRVector3{1, 1, 1}), "translation", kFirst);
+    add(makeAnimation(0.0, 10.0), "translation.x", kSecond);
+    frame(0.25);
+    EXPECT_EQ(position(), (ZDRVector3{2.5, 1, 1}));
+    ZDRModelInfo place = find(node, "translation.x"_hb);
+    auto target = ZDRModelTargetCreateWithModelDescription(&place);
+    ZDRAnimationManagerSetSystemTime(manager, 0.5);
+    EXPECT_TRUE(ZDRAnimationManagerApplyAnimationsForTarget(manager, target));
+    EXPECT_EQ(x(), 5);
+}
+
 TEST_F(AnimationManager, DoesNotCommitWhatHasNotEnded)
 {
     auto animation = makeAnimation(0.0, 10.0);
