@@ -305,7 +305,7 @@ bool ZDRLibraryContainsUniqueID(ZDRLibrary* library, HBString* identifier)
     return ZDRLibraryGetEntryWithUniqueID(library, identifier) != nullptr;
 }
 
-// Not that of anything in another file, and with the kind, by which one sees that it is made up.
+// Unlike any in another file. The kind before it shows that nobody has given it.
 static HBRef<HBString> makeUpID(const ZDREntity* entity)
 {
     auto identifier = HBCreateRandomIdentifier();

@@ -77,7 +77,7 @@ void ZDRIOColladaExportContext::forgetID(HBObject* object)
     identifiers.remove(object);
 }
 
-// As archives do for what has no identifier: its name says more.
+// Archives identify in this form what nobody has given an identifier. Its name says more.
 static bool isMadeUp(const HBString* identifier)
 {
     int64_t entryID;

@@ -97,7 +97,7 @@ static constexpr int kNoAngle = -1;
 static constexpr struct {
     const char* keyPath;
     double (VORCamera::*get)() const;
-    int scale; // of an angle: where projections say how large things are along its axis
+    int scale; // of an angle: the element of a projection matrix that follows from it
 } kLensValues[] = {
     {"camera.xFov", &VORCamera::xFov, 0},
     {"camera.yFov", &VORCamera::yFov, 5},

@@ -287,7 +287,7 @@ void VORMaterialProperty::leaveParent(VORAnimatable* parent, const HBString* nam
     own.coreObject = nullptr; // but a flush may be reading the name
 }
 
-// What animates a slot that has shown another picture hears of the new values by their paths.
+// In the place of another picture, values are sent with their paths: that ends its transitions.
 void VORMaterialProperty::sendAll(bool isElsewhere)
 {
     auto& own = state<VORMaterialPropertyReserved>();
