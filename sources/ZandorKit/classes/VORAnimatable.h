@@ -87,7 +87,7 @@ private:
     template <class T> friend HBRef<T> VORCreate();
     friend HBRef<VORAnimatable> VORCreateWithClass(const VORClass& type);
     HBRef<HBMutableDictionary> knownAnimations() const;
-    void playAnimation(VORAddedAnimation added, const HBRef<HBString>& key);
+    void playAnimation(VORAddedAnimation added);
     void forgetAnimation(const HBRef<HBObject>& added);
     void beginWithNewCoreObject();
     void begin(HBObject* coreObject);

@@ -19,9 +19,9 @@ enum : uint64_t { kAddAnimation = 0, kRemoveAnimation = 1, kRemoveAllAnimations 
 
 // All that adding needs. The flush looks at no public object: its thread may be changing it.
 struct NewAnimation {
-    HBRef<HCAnimation> animation; // a copy that nobody else has
-    HBRef<HBObject> client;       // a box with the VORAddedAnimation
+    HBRef<HCAnimation> animation; // a copy that nobody changes
     HBRef<HBString> key, slot;
+    HBRef<HBObject> client; // a box with the VORAddedAnimation
     std::vector<VORAnimationBinding> bindings = {};
 };
 
@@ -354,17 +354,11 @@ static void setTable(HBRef<HBMutableDictionary>* place, HBRef<HBMutableDictionar
 
 void VORAnimatable::forgetAnimation(const HBRef<HBObject>& added)
 {
-    HBRef<HBObject> key; // goes after the lock, and the caller keeps the animation
+    const HBString* key = HBBoxGet<VORAddedAnimation>(added)->key;
     std::lock_guard lock(tablesMutex);
     HBMutableDictionary* animations = state<VORAnimatableReserved>().animations;
-    if (!animations)
-        return;
-    for (auto [each, animation] : *animations) {
-        if (animation == added)
-            key = const_cast<HBObject*>(each);
-    }
-    if (key)
-        animations->remove(key);
+    if (animations && animations->get(key) == added)
+        animations->remove(key); // the caller keeps it
 }
 
 HBRef<HBMutableDictionary> VORAnimatable::knownAnimations() const
@@ -435,25 +429,28 @@ void VORAnimatable::addAnimation(
         return VORKitLogErr("%@ has no values that can be animated", this);
 
     static constexpr double kDefaultDuration = 0.25;
-    VORAddedAnimation added{
-        animation, VORAnimationCopyDetached(animation), animation->duration, nullptr};
+    VORAddedAnimation added{animation, VORAnimationCopyDetached(animation), animation->duration,
+        givenKey ? givenKey : createKey(this), this};
     if (added.duration == 0)
         added.duration = VORTransaction::animationDuration();
     if (added.duration == 0)
         added.duration = kDefaultDuration;
-    playAnimation(std::move(added), givenKey ? givenKey : createKey(this));
+    playAnimation(std::move(added));
 }
 
-void VORAnimatable::playAnimation(VORAddedAnimation added, const HBRef<HBString>& key)
+void VORAnimatable::playAnimation(VORAddedAnimation added)
 {
-    added.object = this;
-    NewAnimation arguments{.animation = added.copy->copy(),
-        .client = HBBoxCreate(added),
-        .key = key,
-        .slot = slotName()};
-    arguments.animation->duration = added.duration;
-    findTargets(this, arguments.animation, &arguments.bindings);
-    setKnown(knownAnimations().get(), key, arguments.client);
+    HBRef<HCAnimation> animation = added.copy;
+    if (animation->duration != added.duration) {
+        animation = animation->copy();
+        animation->duration = added.duration;
+    }
+    NewAnimation arguments{.animation = animation,
+        .key = added.key,
+        .slot = slotName(),
+        .client = HBBoxCreate(std::move(added))};
+    findTargets(this, animation, &arguments.bindings);
+    setKnown(knownAnimations().get(), arguments.key, arguments.client);
     VORTransaction::postCommandWithContext(nullptr, this, kAddAnimation,
         HBBoxCreate(std::move(arguments)).get(), nullptr, applyAnimationCommand);
 }
@@ -638,7 +635,7 @@ void VORAnimatable::copyAnimationsTo(VORAnimatable* copy) const
             ? playingChannel(entity, keyInRuntime(key, slotName()).get(), value)
             : HBRef(HBCast<ZDRAnimationChannel>(value));
         if (added && (!channel || canAddAgain(this, added->copy, channel)))
-            copy->playAnimation(*added, key);
+            copy->playAnimation({added->given, added->copy, added->duration, key, copy});
         else if (HBRef<HBObject> known =
                      copyChannel(channel, copy, copied, keyInCopy(this, copy, key).get()))
             setKnown(copy->knownAnimations().get(), key, known);

@@ -16,6 +16,7 @@ struct VORAddedAnimation {
     HBRef<HCAnimation> given;     // which delegates and events are told
     HBRef<HCAnimation> copy;      // as it was then, without its delegate
     double duration;              // which the transaction may have given
+    HBRef<HBString> key;          // in the table of the object
     HBWeak<VORAnimatable> object; // it was added to: texture slots share the runtime's with others
 
     HBRef<HCAnimation> createCopy() const; // with the delegate that it has now
