@@ -230,8 +230,8 @@ HBRef<VORNode> VORNode::parentToLeave()
     auto parent = parentNode();
     if (parent)
         parent->loadChildren();
-    else
-        leavePlace();
+    else if (auto scene = sceneOfRoot())
+        scene->setRootNode(nullptr);
     return parent;
 }
 

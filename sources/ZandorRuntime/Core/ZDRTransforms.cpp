@@ -408,6 +408,8 @@ static bool turnIsInMatrix(const ZDRTransforms* transforms)
 
 bool ZDRTransformsPartsAreInMatrix(ZDRTransforms* transforms)
 {
+    if (!transforms->parts && ZDRTransformsIsIdentity(transforms))
+        return true; // as in all new nodes
     const ZDRMatrix4x4& matrix = ZDRTransformsGetTransformMatrix(transforms);
     if (!ZDRMatrix4x4GetAffineTransforms(matrix, nullptr, nullptr, nullptr)
         || !turnIsInMatrix(transforms))
