@@ -48,12 +48,13 @@ struct BrowserPicture {
     }
 };
 
-// Its scripts have ten seconds of the page's own time, which take less than a second.
+// Its scripts have a minute of the page's own time, which passes at once when they have nothing to
+// do, and as usual while a busy machine makes them wait.
 inline BrowserPicture drawPage(const std::string& url, const std::string& file)
 {
     std::string command =
         "timeout 120 chromium-headless-shell --no-sandbox --use-angle=swiftshader "
-        "--enable-unsafe-swiftshader --virtual-time-budget=10000 "
+        "--enable-unsafe-swiftshader --virtual-time-budget=60000 "
         "--window-size=640,360 --hide-scrollbars --screenshot='"
         + file + "' '" + url + "' > '" + file + ".log' 2>&1";
     EXPECT_EQ(std::system(command.c_str()), 0) << command;
