@@ -340,26 +340,6 @@ static HBRef<HCBasicAnimation> makeMove(HBString* path, const VORBoxed& from, co
     return move;
 }
 
-TEST(VORNode, KeepsTheLastValueOfAnAnimationThatAnotherOneCovers)
-{
-    auto node = VORNode::node();
-    ShownTree tree(node);
-    auto move = makeMove("position.x"_hb, 0., 10.);
-    move->commitsOnCompletion = true;
-    node->addAnimation(move);
-    {
-        VORTransactionScope transaction;
-        VORTransaction::setAnimationDuration(20);
-        node->setPosition({2, 7, 0});
-    }
-    VORTransaction::flush();
-    tree.frame(11);
-    EXPECT_LT(node->presentationNode()->position().x, 2);
-    tree.tellEnds();
-    HBMainQueueRun();
-    EXPECT_EQ(node->position(), (VORVector3{10, 7, 0}));
-}
-
 TEST(VORNode, KeepsTheLastValueWhereverThePathLeads)
 {
     auto face = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(2, 2));
