@@ -13,8 +13,6 @@
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Model/ZDRModelPath.h"
 
-#include <charconv>
-
 enum : uint64_t { kAddAnimation = 0, kRemoveAnimation = 1, kRemoveAllAnimations = 2 };
 
 // All that adding needs. The flush looks at no public object: its thread may be changing it.
@@ -100,13 +98,11 @@ static void setModelValue(const HBRef<VORAnimatable>& object, const HBRef<HBStri
 // Of a morpher: "weights[2]".
 static void setWeight(VORMorpher* morpher, const HBString* key, const HBObject* value)
 {
-    std::string_view digits;
     HBRef<HBString> rest;
     int64_t index = 0;
     double weight = 0;
-    if (!VORKitSplitSpecialKey(key->text(), "weights[", ']', &digits, &rest))
+    if (!VORKitSplitIndexedKey(key->text(), "weights[", &index, &rest))
         return;
-    std::from_chars(digits.data(), digits.data() + digits.size(), index);
     VORUnboxNumber(value, &weight);
     morpher->setWeightForTargetAtIndex(weight, index);
 }

@@ -16,7 +16,6 @@
 #include "ZandorRuntime/Primitives/ZDRFloor.h"
 
 #include <algorithm>
-#include <charconv>
 
 // What the commands are numbered by. The first three are about materials: each index is right after
 // the commands before it.
@@ -558,11 +557,9 @@ static bool apply(HBObject* object, uint64_t commandID, HBObject* arguments, HBS
 HBRef<VORMaterial> VORGeometry::materialAtSpecialKey(
     const HBRef<HBString>& keyPath, HBRef<HBString>* rest) const
 {
-    std::string_view name;
     int64_t index = 0;
-    if (!keyPath || !VORKitSplitSpecialKey(keyPath->text(), "materials[", ']', &name, rest))
+    if (!keyPath || !VORKitSplitIndexedKey(keyPath->text(), "materials[", &index, rest))
         return nullptr;
-    std::from_chars(name.data(), name.data() + name.size(), index);
     return materials().at(index);
 }
 

@@ -8,8 +8,6 @@
 #include "ZandorRuntime/Engine/FX/passes/ZDRFXNodeHFFilterPass.h"
 #include "ZandorRuntime/Utils/ZDRHitTest.h"
 
-#include <charconv>
-
 HBString* const VORHitTestRootNodeKey = "kHitTestRootNode"_hb;
 HBString* const VORHitTestFirstFoundOnlyKey = "kHitTestFirstFoundOnly"_hb;
 HBString* const VORHitTestSortResultsKey = "kHitTestSortResults"_hb;
@@ -129,10 +127,9 @@ HBRef<VORNode> VORNode::nodeAtSpecialKey(const HBString* keyPath, HBRef<HBString
         return nullptr;
     if (VORKitSplitSpecialKey(keyPath->text(), "nodeNamed(", ')', &name, rest))
         return childNodeWithName(HBStringCreate(name));
-    if (!VORKitSplitSpecialKey(keyPath->text(), "children[", ']', &name, rest))
-        return nullptr;
     int64_t index = 0;
-    std::from_chars(name.data(), name.data() + name.size(), index);
+    if (!VORKitSplitIndexedKey(keyPath->text(), "children[", &index, rest))
+        return nullptr;
     return objectInChildNodesAtIndex(index);
 }
 

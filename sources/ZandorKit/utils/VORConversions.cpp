@@ -10,6 +10,8 @@
 #include "ZandorRuntime/Foundation/ZDRValue.h"
 #include "ZandorRuntime/Transactions/ZDRTransaction.h"
 
+#include <charconv>
+
 HBRef<ZDRTimingFunction> VORTimingFunctionFromHCMediaTimingFunction(
     const HCMediaTimingFunction* function)
 {
@@ -87,6 +89,17 @@ bool VORKitSplitSpecialKey(std::string_view path, std::string_view beginning, ch
         return false;
     *name = path.substr(0, length);
     *rest = path.size() > length + 2 ? HBStringCreate(path.substr(length + 2)) : nullptr;
+    return true;
+}
+
+bool VORKitSplitIndexedKey(
+    std::string_view path, std::string_view beginning, int64_t* index, HBRef<HBString>* rest)
+{
+    std::string_view digits;
+    if (!VORKitSplitSpecialKey(path, beginning, ']', &digits, rest))
+        return false;
+    *index = 0;
+    std::from_chars(digits.data(), digits.data() + digits.size(), *index);
     return true;
 }
 

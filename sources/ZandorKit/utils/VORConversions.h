@@ -31,6 +31,9 @@ bool VORKitSplitKVCPath(const HBString* path, HBRef<HBString>* head, HBRef<HBStr
 // follows behind the dot. False for another beginning.
 bool VORKitSplitSpecialKey(std::string_view path, std::string_view beginning, char end,
     std::string_view* name, HBRef<HBString>* rest);
+// The number in brackets, after a beginning such as "children[". 0 for what is no number.
+bool VORKitSplitIndexedKey(
+    std::string_view path, std::string_view beginning, int64_t* index, HBRef<HBString>* rest);
 
 // Samples of each pixel in views and layers: a preference of the application, 4 unless set.
 int64_t VORMultisamplingDefaultSampleCount();
