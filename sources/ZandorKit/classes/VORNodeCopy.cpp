@@ -122,6 +122,18 @@ static bool drawsAShape(const VORNode* node)
     return geometry && !node->isGizmo() && !HBCast<VORFloor>(geometry);
 }
 
+// With the animations of its weights, which would lead nowhere.
+static void removeMorpher(VORNode* node)
+{
+    for (HBString* key : node->animationKeys()) {
+        auto animation = node->animationForKey(key);
+        auto property = HBCast<HCPropertyAnimation>(animation);
+        if (property && property->keyPath && property->keyPath->hasPrefix("morpher."))
+            node->removeAnimationForKey(key);
+    }
+    node->setMorpher(nullptr);
+}
+
 HBRef<VORNode> VORNode::flattenedClone() const
 {
     auto clone = copy();
@@ -129,7 +141,7 @@ HBRef<VORNode> VORNode::flattenedClone() const
         [](const HBRef<VORNode>& node, bool* stop) { return *stop = drawsAShape(node); });
     if (!others.isEmpty()) { // else it goes on to bend its own geometry
         clone->setSkinner(nullptr);
-        clone->setMorpher(nullptr);
+        removeMorpher(clone);
     }
     auto geometry = VORGeometry::geometry();
     VORVector3 minimum, maximum;

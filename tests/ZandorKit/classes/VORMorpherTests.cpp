@@ -399,3 +399,21 @@ TEST(VORSkinner, KeepsItsPoseWhenItIsFlattenedWithOthers)
     VORTransaction::flush();
     EXPECT_EQ(pictureOf(alone), pictureOf(body));
 }
+
+TEST(VORMorpher, TakesItsAnimationsAlongWhenTheNodeIsFlattenedWithOthers)
+{
+    LogLines log;
+    auto scene = VORScene::scene();
+    auto face = makeFace();
+    face->addChildNode(VORNode::nodeWithGeometry(VORPlane::planeWithWidth(1, 1)));
+    for (HBString* path : {"morpher.weights[1]"_hb, "opacity"_hb}) {
+        auto animation = HCBasicAnimationCreate(path);
+        animation->toValue = HBNumberCreate(1.0);
+        face->addAnimation(animation, path);
+    }
+    auto flat = face->flattenedClone();
+    scene->rootNode()->addChildNode(flat);
+    VORTransaction::flush();
+    EXPECT_EQ(flat->animationKeys().count(), 1);
+    EXPECT_TRUE(log.take().empty());
+}

@@ -879,6 +879,28 @@ TEST(VORRenderer, SetsTheTimeWithTheNextFlush)
     EXPECT_EQ(renderer->currentTime(), 1.100000023841858);
 }
 
+// Those of one GL context share what they have uploaded.
+TEST_P(VORRenderers, ShowBlendedShapesAsTheyAreAlsoInTheirFirstPicture)
+{
+    auto square = [](double side) {
+        return VORNode::nodeWithNodeRef(makePlane(makeMaterial(kRed), side).get());
+    };
+    auto morpher = VORMorpher::morpher();
+    morpher->setTargets({square(1)->geometry()});
+    auto scene = VORScene::scene();
+    auto node = square(2);
+    node->setMorpher(morpher);
+    scene->rootNode()->addChildNode(node);
+    scene->rootNode()->addChildNode(makeEye(1));
+    std::vector<HBRef<VORRenderer>> renderers;
+    for (auto [weight, expected] :
+        {std::pair(0., Rectangle{0, 0, 63, 63}), {1., Rectangle{16, 16, 47, 47}}}) {
+        morpher->setWeightForTargetAtIndex(weight, 0);
+        renderers.push_back(makeRenderer(scene));
+        EXPECT_EQ(redPart(renderers.back()->copySnapshotWithSize({64, 64})), expected);
+    }
+}
+
 // As for what is printed. A slanted box stands on a wall, and fills a part of the picture.
 TEST_P(VORRenderers, ShowWhatOthersShow)
 {

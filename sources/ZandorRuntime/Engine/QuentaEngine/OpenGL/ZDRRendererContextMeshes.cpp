@@ -347,15 +347,15 @@ void ZDRRendererContextBindMesh(
         array.vertexCount = ZDRVertexReader(ZDRMeshGetVertices(mesh)).count();
     context->boundVertexCount = array.vertexCount;
     if (array.name) {
-        if (isMutable)
-            refillMutableSources(context, manager, mesh, array.vertexCount);
         glBindVertexArray(array.name);
         context->stats.vaoSwitches++;
-        return;
+    } else {
+        array.name = makeVertexArray(context, manager, mesh, array.vertexCount);
+        std::lock_guard lock(context->vertexArrayMutex);
+        context->vertexArrays.set(mesh, array);
     }
-    array.name = makeVertexArray(context, manager, mesh, array.vertexCount);
-    std::lock_guard lock(context->vertexArrayMutex);
-    context->vertexArrays.set(mesh, array);
+    if (isMutable) // also for a new array: another renderer may have filled the buffers long ago
+        refillMutableSources(context, manager, mesh, array.vertexCount);
 }
 
 static void deleteVertexArrays(ZDRRendererContext* context, const std::vector<uint32_t>& names)
