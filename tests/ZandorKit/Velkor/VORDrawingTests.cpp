@@ -85,10 +85,15 @@ struct Schedule : VORSceneRendererDelegate {
             shortest = std::min(shortest, times[i] - times[i - 1]);
         return shortest;
     }
-    double delay = INFINITY;
+    void setDelay(double seconds)
+    {
+        std::lock_guard lock(mutex);
+        delay = seconds;
+    }
 
 private:
     std::mutex mutex;
+    double delay = INFINITY;
     std::vector<double> times;
 };
 
@@ -101,12 +106,16 @@ TEST(VORDrawing, FollowsTheDisplayOnlyWhenTheNextFrameIsDueSoon)
     for (double delay : {0.2, 0.6}) {
         auto view = VORView::view();
         auto schedule = HBCreate<Schedule>();
-        schedule->delay = delay;
         view->setDelegate(schedule);
         view->setScene(makeHalf());
         ViewWindow window(view);
+        // Only at rest: GTK has no picture of what is about to be drawn again.
         EXPECT_TRUE(waitUntil([&] { return showsHalf(window.picture()); }));
-        size_t first = schedule->count() + 3; // the window has come to rest
+        runLoopFor(0.3);
+        size_t first = schedule->count() + 3;
+        schedule->setDelay(delay);
+        halfOf(view)->setPosition({0, -0.5, 0});
+        VORTransaction::flush();
         if (delay < kSoon) {
             EXPECT_TRUE(waitUntil([&] { return schedule->shortestAfter(first) < delay; }));
         } else {
@@ -189,7 +198,7 @@ TEST(VORDrawing, GoesOnWhileSomebodyHasAScene)
         views[i]->setEventHandler(HBCreate<Mover>());
     }
     ViewWindow taken(views[0]), free(views[1]);
-    EXPECT_TRUE(waitUntil([&] { return showsHalf(taken.picture()); }));
+    EXPECT_TRUE(waitUntil([&] { return frames[0]->count > 5; }));
     auto goesOn = [](const FrameCounter& counter) {
         return waitUntil([&, first = counter.count.load()] { return counter.count > first + 5; });
     };
