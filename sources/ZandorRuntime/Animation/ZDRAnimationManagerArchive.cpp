@@ -206,20 +206,11 @@ void AnimationArchiver::add(const ZDRAnimationNode* node, HBString* key) const
 static void addAnimationsOfScene(
     const ZDRAnimationManager* manager, uint64_t sceneID, ZDRLibrary* library)
 {
-    std::vector<ZDRAnimationNode*> nodes;
-    for (auto [owner, animated] : manager->animatedObjects) {
-        if (sceneID != manager->sceneID
-            && !(HBTypeIsZDREntity(owner) && ZDRIsInScene(static_cast<ZDREntity*>(owner), sceneID)))
-            continue;
-        for (auto [key, node] : animated.nodes) {
-            if (ZDRAnimationGetIsSceneTimeBased(node->animation))
-                nodes.push_back(node);
-        }
-    }
     // The reader adds them in the same order: the last one covers the others.
-    std::ranges::sort(nodes, {}, &ZDRAnimationNode::number);
-    for (ZDRAnimationNode* node : nodes)
-        AnimationArchiver{library, node->object}.add(node, node->key);
+    for (const ZDRAnimationNode* node : ZDRAnimationManagerCopyNodesInScene(manager, sceneID)) {
+        if (ZDRAnimationGetIsSceneTimeBased(node->animation))
+            AnimationArchiver{library, node->object}.add(node, node->key);
+    }
 }
 
 // With those of what other scenes show, too, and animate.

@@ -429,13 +429,14 @@ bool ZDRAnimationManagerApply(ZDRAnimationManager* manager, double systemTime, d
     return changed;
 }
 
-// The animations of what is also in that scene.
-static std::vector<HBRef<ZDRAnimationNode>> copyNodesInScene(
+std::vector<HBRef<ZDRAnimationNode>> ZDRAnimationManagerCopyNodesInScene(
     const ZDRAnimationManager* manager, uint64_t sceneID)
 {
     std::vector<HBRef<ZDRAnimationNode>> nodes;
     for (auto [object, animated] : manager->animatedObjects) {
-        if (!HBTypeIsZDREntity(object) || !ZDRIsInScene(static_cast<ZDREntity*>(object), sceneID))
+        if (sceneID != manager->sceneID
+            && !(HBTypeIsZDREntity(object)
+                && ZDRIsInScene(static_cast<ZDREntity*>(object), sceneID)))
             continue;
         for (auto [key, node] : animated.nodes)
             nodes.push_back(node);
@@ -468,7 +469,7 @@ bool ZDRAnimationManagerApplyForScene(ZDRScene* scene, double systemTime, double
         HBRef<ZDRAnimationManager> manager = other ? ZDRSceneGetAnimationManager(other) : nullptr;
         if (!manager)
             continue;
-        auto nodes = copyNodesInScene(manager, ZDRGetSceneID(scene));
+        auto nodes = ZDRAnimationManagerCopyNodesInScene(manager, ZDRGetSceneID(scene));
         if (nodes.empty())
             continue;
         scene->animatingSceneIDs.push_back(sceneID);

@@ -15,6 +15,11 @@ struct ZDRValueBytes {
 bool ZDRAnimationNodeChangeValue(
     const ZDRAnimationNode* node, const ZDRModelTarget* target, ZDRValueBytes* value);
 
+// In the order in which they were added: all in the manager's own scene, and in another one those
+// of what is also there.
+std::vector<HBRef<ZDRAnimationNode>> ZDRAnimationManagerCopyNodesInScene(
+    const ZDRAnimationManager* manager, uint64_t sceneID);
+
 // Has the node's events called after the frame.
 void ZDRAnimationManagerQueueNode(
     ZDRAnimationManager* manager, ZDRAnimationNode* node, uint32_t pendingEvents);

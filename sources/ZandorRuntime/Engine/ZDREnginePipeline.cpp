@@ -310,6 +310,7 @@ static void applyToNode(ZDREntity* entity, uint64_t word, void* context)
 //   | 0: 3 | is transformed: 1 | channel + 2: 4 |
 static uint64_t placesOfPictures(const ZDREffectCommonProfile* profile)
 {
+    static_assert(kZDREffectSlotCount <= 8);
     uint64_t places = 0;
     for (const ZDREffectSlot* slot : profile->slots) {
         places <<= 8;
