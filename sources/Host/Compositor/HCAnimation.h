@@ -37,8 +37,8 @@ struct HCAnimationTiming {
     float repeatCount = 0;
     double repeatDuration = 0; // in place of a count
     bool autoreverses = false; // each cycle is followed by one that runs backwards
-    // On the clock of HBClockNow, or that of the scene; 0: at once. In a group, it counts from the
-    // group's beginning.
+    // On the clock of HBClockNow, where 0 is at once, or on that of the scene, where 0 is its
+    // beginning. In a group, it counts from the group's beginning.
     double beginTime = 0;
     double timeOffset = 0;
     float speed = 1;
@@ -50,9 +50,10 @@ struct HCAnimationTiming {
     bool usesSceneTimeBase = false; // runs on the clock of the scene instead
     double fadeInDuration = 0;      // in which it gains its full influence
     double fadeOutDuration = 0;     // in which it loses it, unless it stays or never ends
-    // Its last value becomes that of the property. The main thread sets it, as it calls delegates:
-    // no other thread may be using the object then. An additive one must not stay after that, or it
-    // counts twice. On the clock of the scene nothing ends, and the last value is only shown.
+    // Its last value becomes that of the property, unless a later transaction is moving that. The
+    // main thread sets it, as it calls delegates: no other thread may be using the object then. An
+    // additive one must not stay after that, or it counts twice. On the clock of the scene nothing
+    // ends, and the last value is only shown.
     bool commitsOnCompletion = false;
     HBRef<HBArray> animationEvents; // of VORAnimationEvent
 };

@@ -4,7 +4,8 @@
 
 extern VORClass kVORConeClass;
 
-// One of the radii may be 0. Its materials are for the side, the top and the bottom.
+// One of the radii may be 0. Its materials are for the side, the top and the bottom. The side is
+// lit like that of a cylinder: its normals are horizontal.
 struct VORCone : VORParametricGeometry {
     static constexpr VORClass& kClass = kVORConeClass;
 

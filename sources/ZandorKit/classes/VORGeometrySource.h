@@ -9,6 +9,8 @@ extern VORClass kVORGeometrySourceClass;
 // What the values of a source are to the vertices.
 extern HBString* const VORGeometrySourceSemanticVertex; // positions
 extern HBString* const VORGeometrySourceSemanticNormal;
+// Where their alpha is below 1, a shader modifier needs "#pragma transparent", or they hide what
+// lies behind them.
 extern HBString* const VORGeometrySourceSemanticColor;
 extern HBString* const VORGeometrySourceSemanticTexcoord;
 

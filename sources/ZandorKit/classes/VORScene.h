@@ -28,6 +28,8 @@ using VORSceneExportProgressHandler =
 // A world: a tree of nodes with a clock. Its own values change at once, not in transactions.
 // Scenes can show the same geometries and materials. They are then drawn one after the other, also
 // on several threads.
+//
+// The memory of a closed scene stays with the process, which uses it again.
 struct VORScene : VORAnimatable {
     static constexpr VORClass& kClass = kVORSceneClass;
 
@@ -100,15 +102,19 @@ struct VORScene : VORAnimatable {
     // scene that was loaded with VORSceneSourceCreateLightIfAbsentKey needs that option again.
     //
     // Blender plays turns about x, y or z, one of them for each node. It doesn't turn the movement
-    // of top-level nodes to its own up axis: what moves there should hang below a common node.
+    // of top-level nodes to its own up axis: what moves there should hang below a common node. Of
+    // the shape, the lamp and the camera on one node, only one moves there: lamps and cameras need
+    // nodes of their own. And it never ends opening a document in which the shininess of a material
+    // moves that is listed twice, as on a cylinder.
     bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options,
         const HBRef<ZDRSceneExportDelegate>& delegate, VORSceneExportProgressHandler progress = {});
 
     // The same and more on a queue of the application: VORExportOperation.h. A movie shows the time
-    // from the scene's start to its end, in 30 pictures a second. A bundle is a folder that a
-    // browser draws, with the page examples/Bundle.html; the size is for a page of your own. It is
-    // shown without GLSL of the application, backgrounds, floors, shadows, constraints, movement,
-    // levels of detail, filters, blur, and pictures that lights project.
+    // from the scene's start to its end, in 30 pictures a second, on black unless the scene has a
+    // picture behind it. A bundle is a folder that a browser draws, with the page
+    // examples/Bundle.html; the size is for a page of your own. It is shown without GLSL of the
+    // application, backgrounds, floors, shadows, constraints, movement, levels of detail, filters,
+    // blur, and pictures that lights project.
     HBRef<VORExportOperation> exportAsMovieOperationWithDestinationURL(const HBRef<HBURL>& url,
         const ZDRVector2& size, const HBRef<HBDictionary>& attributes = nullptr,
         const HBRef<VORExportOperationDelegate>& delegate = nullptr, void* userInfo = nullptr);

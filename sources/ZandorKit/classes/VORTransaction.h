@@ -15,6 +15,7 @@ extern VORClass kVORTransactionClass;
 //   VORTransaction::commit();
 //
 // Such a way begins with the flush, on the clock of HBClockNow, whatever time a renderer was given.
+// Setting the same value again, even without animation, doesn't end it: removeAllAnimations() does.
 //
 // Changes outside begin and commit are applied without animation, when the main loop is about to
 // wait or with the next flush. A duration that is set there holds for all that the thread changes
@@ -24,7 +25,8 @@ extern VORClass kVORTransactionClass;
 //
 // A program with a loop of its own calls HBMainQueueRun() in it, or no completion block is ever
 // called. One that has no loop and neither draws nor saves calls flush() now and then: until then
-// each change takes memory.
+// each change takes memory. Animations that are removed from a scene which nobody draws take theirs
+// until its next frame.
 struct VORTransaction : VORObject {
     static constexpr VORClass& kClass = kVORTransactionClass;
 
