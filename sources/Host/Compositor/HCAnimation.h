@@ -37,8 +37,9 @@ struct HCAnimationTiming {
     float repeatCount = 0;
     double repeatDuration = 0; // in place of a count
     bool autoreverses = false; // each cycle is followed by one that runs backwards
-    // On the clock of HBClockNow, where 0 is at once, or on that of the scene, where 0 is its
-    // beginning. In a group, it counts from the group's beginning.
+    // On the clock of HBClockNow, where 0 is at once, or on that of the scene, where 0 is the
+    // scene's beginning unless startTime says otherwise. In a group, it counts from the group's
+    // beginning.
     double beginTime = 0;
     double timeOffset = 0;
     float speed = 1;

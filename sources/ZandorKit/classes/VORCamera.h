@@ -27,7 +27,7 @@ struct VORCamera : VOREntity {
     double zFar() const;            // at first 100
     void setZFar(double distance);
     // Fits both to what is in view. The near one never comes nearer than it is set: to 1 at first,
-    // which is too far for a cup in metres. Documents for other programs have both as they are set.
+    // which is too far for a cup in metres. Other programs get both as they are set.
     bool automaticallyAdjustsZRange() const;
     void setAutomaticallyAdjustsZRange(bool adjusts);
 

@@ -4,8 +4,8 @@
 
 extern VORClass kVORConeClass;
 
-// One of the radii may be 0. Its materials are for the side, the top and the bottom. The side is
-// lit like that of a cylinder: its normals are horizontal.
+// One of the radii may be 0. Its materials are for the side, the top and the bottom. The side
+// has horizontal normals: it is lit like a cylinder.
 struct VORCone : VORParametricGeometry {
     static constexpr VORClass& kClass = kVORConeClass;
 

@@ -9,8 +9,8 @@ extern VORClass kVORGeometrySourceClass;
 // What the values of a source are to the vertices.
 extern HBString* const VORGeometrySourceSemanticVertex; // positions
 extern HBString* const VORGeometrySourceSemanticNormal;
-// Where their alpha is below 1, a shader modifier needs "#pragma transparent", or they hide what
-// lies behind them.
+// With an alpha below 1 they hide what lies behind, unless a shader modifier has a line
+// "#pragma transparent".
 extern HBString* const VORGeometrySourceSemanticColor;
 extern HBString* const VORGeometrySourceSemanticTexcoord;
 

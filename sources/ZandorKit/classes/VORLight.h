@@ -74,7 +74,8 @@ struct VORLight : VOREntity {
     void setCastsShadow(bool casts);
     HBRef<HGColor> shadowColor() const;
     void setShadowColor(const HBRef<HGColor>& color);
-    // How soft its edge is, in pixels of the picture: a larger print needs a larger one.
+    // How soft its edge is, in pixels of the picture as the light would see it: a larger print
+    // needs a larger one.
     double shadowRadius() const;
     void setShadowRadius(double radius);
     // What is closer to the light, or farther away, has no part in shadows. The closer the two are

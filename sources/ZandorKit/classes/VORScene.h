@@ -27,9 +27,7 @@ using VORSceneExportProgressHandler =
 
 // A world: a tree of nodes with a clock. Its own values change at once, not in transactions.
 // Scenes can show the same geometries and materials. They are then drawn one after the other, also
-// on several threads.
-//
-// The memory of a closed scene stays with the process, which uses it again.
+// on several threads. The memory of closed ones stays with the process and is used again.
 struct VORScene : VORAnimatable {
     static constexpr VORClass& kClass = kVORSceneClass;
 
@@ -102,10 +100,10 @@ struct VORScene : VORAnimatable {
     // scene that was loaded with VORSceneSourceCreateLightIfAbsentKey needs that option again.
     //
     // Blender plays turns about x, y or z, one of them for each node. It doesn't turn the movement
-    // of top-level nodes to its own up axis: what moves there should hang below a common node. Of
-    // the shape, the lamp and the camera on one node, only one moves there: lamps and cameras need
-    // nodes of their own. And it never ends opening a document in which the shininess of a material
-    // moves that is listed twice, as on a cylinder.
+    // of top-level nodes to its own up axis: what moves there should hang below a common node. Of a
+    // shape, a camera and a light on one node only the first moves: give each its own node. And it
+    // never ends opening a document where a material, camera or light that is used twice, as on a
+    // cylinder, has a number that moves, such as its shininess.
     bool writeToURL(const HBRef<HBURL>& url, const HBRef<HBDictionary>& options,
         const HBRef<ZDRSceneExportDelegate>& delegate, VORSceneExportProgressHandler progress = {});
 

@@ -16,8 +16,8 @@ using VORSceneSourceStatusHandler = ZDRSceneSourceStatusBlock;
 struct VORSceneSource : VORObject {
     static constexpr VORClass& kClass = kVORSceneSourceClass;
 
-    // A document on the web is fetched from now on, in the background. The options don't count in
-    // sceneWithOptions().
+    // A document on the web is fetched from now on, in the background. The options count until
+    // sceneWithOptions() is called, which has its own.
     static HBRef<VORSceneSource> sceneSourceWithURL(
         const HBRef<HBURL>& url, const HBRef<HBDictionary>& options = nullptr);
     static HBRef<VORSceneSource> sceneSourceWithData(

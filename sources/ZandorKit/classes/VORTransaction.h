@@ -25,8 +25,7 @@ extern VORClass kVORTransactionClass;
 //
 // A program with a loop of its own calls HBMainQueueRun() in it, or no completion block is ever
 // called. One that has no loop and neither draws nor saves calls flush() now and then: until then
-// each change takes memory. Animations that are removed from a scene which nobody draws take theirs
-// until its next frame.
+// each change takes memory. Removed animations take theirs until the next frame of the scene.
 struct VORTransaction : VORObject {
     static constexpr VORClass& kClass = kVORTransactionClass;
 

@@ -59,8 +59,8 @@ struct VORRenderer : VORObject, VORSceneRenderer {
     // the frame left them.
     // With shadows, depth of field or an effect, the scene covers what was there and leaves no
     // depths. What belongs among its things is drawn by the delegate.
-    // Movements begin at HBClockNow, however far behind the given time is. A game that pauses, or
-    // has steps of its own, moves things on the scene's clock.
+    // Movements begin at HBClockNow, whatever time is given. A game that pauses, or has steps of
+    // its own, sets currentTime instead, and its animations have usesSceneTimeBase.
     void render();
     void renderAtTime(double systemTime);
     // The same without a look at what has been committed.

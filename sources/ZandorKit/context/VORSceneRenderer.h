@@ -48,9 +48,9 @@ struct VORSceneRenderer {
     // Between the world and the picture, where z goes from 0 at the near plane to 1 at the far one.
     virtual VORVector3 projectPoint(const VORVector3& point) = 0;
     virtual VORVector3 unprojectPoint(const VORVector3& point) = 0;
-    // Uploads what a scene, node, geometry or material needs, so that its first frame is quicker.
-    // That one still compiles the GLSL. The block is asked now and then, and ends the work with
-    // true. False when it isn't done.
+    // Uploads what a scene, node, geometry or material needs, so that its first frame has only the
+    // GLSL to compile. The block is asked now and then, and ends the work with true. False when it
+    // isn't done.
     virtual bool prepareObject(
         const HBRef<VORAnimatable>& object, const std::function<bool()>& shouldAbort = {}) = 0;
 
@@ -65,8 +65,8 @@ struct VORSceneRenderer {
     virtual void setLoops(bool loops) = 0;
 
     // A node with a camera or a light. Within a transaction the view moves there. Before the first
-    // frame it may be null, unless it was set. In a scene without cameras the library makes one. It
-    // fits what the first frame with anything in it shows, and stays until null is set.
+    // frame it may be null, unless it was set. In a scene without cameras the library makes one,
+    // which fits the first frame with anything in it. Set null to fit it anew.
     virtual HBRef<VORNode> pointOfView() const = 0;
     virtual void setPointOfView(const HBRef<VORNode>& node) = 0;
     virtual bool autoenablesDefaultLighting() const = 0; // without lights but ambient ones

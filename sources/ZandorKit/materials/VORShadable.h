@@ -50,10 +50,9 @@ struct VORShadable : VOREntity {
 
     // Pieces of GLSL by entry point. The uniforms that they declare are properties from then on,
     // which can be animated: material->setValue(0.5, "rain"_hb). A vec4 takes a VORVector4, not an
-    // HGColor, and a sampler a VORMaterialProperty. One that belongs to something already, such as
-    // material->diffuse(), keeps its place there, and the sampler shows its picture. That of
-    // another sampler comes over to this one and leaves the other black: each needs a property of
-    // its own (VORCopy).
+    // HGColor, and a sampler a VORMaterialProperty with a picture. One that belongs to something
+    // already, such as material->diffuse(), keeps its place there. Any other is for one material: a
+    // second one takes it and leaves the first black, so give each a copy (VORCopy).
     HBRef<HBDictionary> shaderModifiers() const;
     void setShaderModifiers(const HBRef<HBDictionary>& modifiers);
     HBArrayOf<HBString> shaderModifiersUniformNames() const;
