@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 using Mode = ZDRKeyframeInterpolationMode;
 
@@ -136,12 +137,28 @@ static ZDRVector3 axisOf(const ZDRVector4& rotation)
 }
 
 // A rotation without an axis is one by no angle about the other's.
-static bool takeMissingAxis(ZDRVector4* rotation, const ZDRVector4& other)
+static void takeMissingAxis(ZDRVector4* rotation, const ZDRVector4& other)
 {
-    if (!ZDRVector3IsZero(axisOf(*rotation)))
-        return false;
-    *rotation = {other.x, other.y, other.z, 0};
-    return true;
+    if (ZDRVector3IsZero(axisOf(*rotation)))
+        *rotation = {other.x, other.y, other.z, 0};
+}
+
+// Half way from one such axis to the other there is hardly any, and the rotation would jump.
+static bool haveOppositeAxes(const ZDRVector4& a, const ZDRVector4& b)
+{
+    return ZDRVector3NormalizedDot(axisOf(a), axisOf(b)) < -0.8;
+}
+
+// The same one about the opposite axis, in the turn that is nearest to the end. From one quarter to
+// the opposite one the way leads through 0. Whoever asks for many turns sees them, and from next to
+// nothing, which is rounding, the way is as long as the end says.
+static ZDRVector4 withOppositeAxis(const ZDRVector4& rotation, double end)
+{
+    constexpr double kTurn = 2 * std::numbers::pi, kRounding = 0.001, kNearlyOne = 0.999;
+    double size = std::abs(rotation.w), reach = size < kRounding ? 0 : std::max(size, kTurn);
+    double nearEnd = std::clamp(end, -reach, reach);
+    double turns = std::round(kNearlyOne * (rotation.w + nearEnd) / kTurn);
+    return {-rotation.x, -rotation.y, -rotation.z, turns * kTurn - rotation.w};
 }
 
 static bool ZDRKeyFrameAxisAngleInterpolator(const void* fromBytes, const void* toBytes, Mode mode,
@@ -153,13 +170,15 @@ static bool ZDRKeyFrameAxisAngleInterpolator(const void* fromBytes, const void* 
     ZDRVector4 result = from;
     if (auto end = static_cast<const ZDRVector4*>(toBytes)) {
         ZDRVector4 to = *end;
-        bool shareAxis = takeMissingAxis(&from, to);
+        takeMissingAxis(&from, to);
         if (mode == kZDRKeyframeInterpolationDiscrete) {
             if (additive)
                 result = from;
         } else {
-            shareAxis |= takeMissingAxis(&to, from) || axisOf(from) == axisOf(to);
-            if (shareAxis && !additive)
+            takeMissingAxis(&to, from);
+            if (!additive && haveOppositeAxes(from, to))
+                from = withOppositeAxis(from, to.w);
+            if (!additive && axisOf(from) == axisOf(to))
                 result = {from.x, from.y, from.z, from.w + (to.w - from.w) * t};
             else
                 ZDRVector4Lerp(from, to, &result, t);

@@ -277,6 +277,31 @@ TEST(VORNode, TurnsToTheLastRotationInWhicheverFormItIsSet)
     }
 }
 
+// A quaternion and a matrix take an angle of -0.5 about Y for one of 0.5 about -Y.
+TEST(VORNode, OpensEvenlyHoweverItWasLeftAjar)
+{
+    HBRef<VORNode> doors[] = {VORNode::node(), VORNode::node(), VORNode::node()};
+    auto root = makeNode("root"_hb, {doors[0], doors[1], doors[2]});
+    ShownTree tree(root);
+    doors[0]->setRotation({0, 1, 0, -0.5});
+    doors[1]->setQuaternion(doors[0]->quaternion());
+    doors[2]->setTransform(doors[0]->transform());
+    VORTransaction::flush();
+    {
+        AnimatedTransaction transaction;
+        for (auto& door : doors)
+            door->setRotation({0, 1, 0, 0.5});
+    }
+    VORTransaction::flush();
+    for (double time : {0., 0.25, 0.5, 0.75, 1.}) {
+        tree.frame(time);
+        for (auto& door : doors) {
+            double angle = std::asin(door->presentationNode()->transform().m[8]);
+            EXPECT_NEAR(angle, time - 0.5, 1e-3) << &door - doors;
+        }
+    }
+}
+
 // A quaternion and a matrix have no axis for the angle 0, and a matrix doesn't say which sides are
 // mirrored.
 TEST(VORNode, IsAsItWasSetAfterAnAnimationOfAnotherForm)

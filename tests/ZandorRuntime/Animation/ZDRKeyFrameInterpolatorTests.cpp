@@ -69,6 +69,12 @@ INSTANTIATE_TEST_SUITE_P(ZDRKeyFrameInterpolator, AxisAngle,
     testing::Values(AxisAngleCase{"FromNone", {0, 0, 0, 9}, {0, 1, 0, 3}, {0, 1, 0, 1.5}},
         AxisAngleCase{"ToNone", {0, 1, 0, 3}, {0, 0, 0, 9}, {0, 1, 0, 1.5}},
         AxisAngleCase{"OneAxis", {0, 1, 0, 1}, {0, 1, 0, 3}, {0, 1, 0, 2}},
+        AxisAngleCase{"OppositeAxes", {0, -1, 0, 1}, {0, 1, 0, 2}, {0, 1, 0, 0.5}},
+        AxisAngleCase{"OppositeQuarters", {0, -1, 0, 1.5708}, {0, 1, 0, 1.5708}, {0, 1, 0, 0}},
+        AxisAngleCase{"OppositeAxesAtTheBack", {0, -1, 0, 3}, {0, 1, 0, 3}, {0, 1, 0, kPi}},
+        AxisAngleCase{
+            "AWholeTurnFromRest", {0, -1, 0, 0.0002}, {0, 1, 0, 2 * kPi}, {0, 1, 0, kPi - 0.0001}},
+        AxisAngleCase{"ManyTurns", {0, -1, 0, 1}, {0, 1, 0, 20 * kPi}, {0, 1, 0, 11 * kPi - 0.5}},
         AxisAngleCase{"TwoAxes", {1, 0, 0, 1}, {0, 1, 0, 3}, {0.5, 0.5, 0, 2}}),
     [](const auto& info) { return info.param.name; });
 
