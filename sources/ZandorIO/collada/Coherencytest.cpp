@@ -200,7 +200,7 @@ int Coherencytest::CHECK_texture()
         dae->getDatabase()->typeLookup<domCommon_color_or_texture_type::domTexture>()) {
         std::string name = getAttribute(texture, "texture");
         auto effect = TextureGetEffect(texture);
-        if (!name.empty() && effect && !daeSidRef("./" + name, effect).resolve().elt
+        if (!name.empty() && effect && !findAtPath(effect, "./" + name)
             && !findElementWithID(texture, name))
             faults += addError(
                 texture, kReference, "Unable to find an element with the ID \"%s\""_hb, name);

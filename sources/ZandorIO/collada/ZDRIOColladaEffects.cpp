@@ -14,6 +14,7 @@
 #include <cmath>
 
 using ZDRIOCollada::copyText;
+using ZDRIOCollada::findAtPath;
 using ZDRIOCollada::findElementWithID;
 using ZDRIOCollada::getAs;
 using ZDRIOCollada::getAttribute;
@@ -85,7 +86,7 @@ daeElement* EffectReader::findSurface(const std::string& name) const
 {
     auto element = findParameter(name);
     if (!element)
-        element = daeSidRef(name, profile).resolve().elt;
+        element = findAtPath(profile, name);
     if (!element)
         return nullptr;
     auto surface = std::string_view(element->getElementName()) == "surface"

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <deque>
 #include <iterator>
+#include <span>
 
 bool ZDRIOColladaImport::isOn(const HBString* option) const
 {
@@ -130,17 +131,42 @@ HBRef<HBString> copyText(std::string_view text)
     return text.empty() ? nullptr : HBStringCreate(text);
 }
 
-static daeElement* findDescendant(daeElement* element, std::string_view name)
+// The nearest one.
+template <class Test> static daeElement* findDescendant(daeElement* element, Test isWanted)
 {
     std::deque<daeElement*> waiting{element};
     for (; !waiting.empty(); waiting.pop_front()) {
         for (auto child : getChildren(waiting.front())) {
-            if (name == child->getElementName())
+            if (isWanted(child))
                 return child;
             waiting.push_back(child);
         }
     }
     return nullptr;
+}
+
+static daeElement* followSIDs(daeElement* element, std::span<const std::string_view> sids)
+{
+    for (size_t i = 0; element && i < sids.size(); i++) {
+        auto isNamed = [sid = sids[i]](daeElement* other) {
+            return !sid.empty() && sid == getAttribute(other, "sid");
+        };
+        if (!isNamed(element))
+            element = findDescendant(element, isNamed);
+    }
+    return element;
+}
+
+daeElement* findAtPath(daeElement* top, std::string_view path)
+{
+    auto names = HBSplit(path, "/");
+    bool hasOnlySIDs = path.starts_with("./");
+    if (hasOnlySIDs)
+        names.erase(names.begin());
+    auto element = followSIDs(top, names);
+    if (element || hasOnlySIDs || names[0].empty())
+        return element;
+    return followSIDs(findElementWithID(top, std::string(names[0])), std::span(names).subspan(1));
 }
 
 } // namespace ZDRIOCollada
@@ -168,7 +194,8 @@ daeElement* ZDRIO_COLLADA_ExtraElementAtPath(
             if (profile && std::string_view(profile) != "*" && !own.empty() && own != profile)
                 continue;
             for (size_t n = 0; element && n < names.size(); n++)
-                element = findDescendant(element, names[n]);
+                element = findDescendant(element,
+                    [&](daeElement* other) { return names[n] == other->getElementName(); });
             if (element)
                 return element;
         }

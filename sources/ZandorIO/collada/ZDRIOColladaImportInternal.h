@@ -85,6 +85,10 @@ std::vector<double> getNumbers(daeElement* element);
 HBRef<HBString> copyText(std::string_view text); // null for an empty one
 
 daeElement* findElementWithID(daeElement* inDocumentOf, const std::string& identifier);
+// "a/b" leads to the nearest element at or below `top` with the SID "a", and from there to "b". "a"
+// may also be an ID, in "./a/b" it isn't. The model's own function trusts what stands in the text:
+// it follows circles and reads beyond lists.
+daeElement* findAtPath(daeElement* top, std::string_view path);
 
 // Some tools give the same identifier to things of several kinds. Null when none has that type.
 daeElement* findNamesake(daeElement* element, daeInt type);

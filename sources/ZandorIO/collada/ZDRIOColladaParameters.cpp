@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cstdio>
 
+using ZDRIOCollada::findAtPath;
 using ZDRIOCollada::findElementWithID;
 using ZDRIOCollada::getAs;
 using ZDRIOCollada::getAttribute;
@@ -139,7 +140,7 @@ static HBRef<ZDRValue> copyNumbers(daeElement* element, const ParameterType& typ
 static HBRef<ZDRFXSampler> copySampler(
     daeElement* element, daeElement* profile, ZDRIOColladaImport& import)
 {
-    auto target = daeSidRef(getText(getChild(element, "source")), profile).resolve().elt;
+    auto target = findAtPath(profile, getText(getChild(element, "source")));
     if (!target) {
         std::puts("__ZDRIO_COLLADA_CopySampler: error");
         return nullptr;

@@ -224,6 +224,30 @@ TEST(ZDRIOColladaMaterials, FindPicturesBesideTheDocument)
     }
 }
 
+// Each of the last ones would end a process that trusts it.
+TEST(ZDRIOColladaMaterials, FollowPathsToPictures)
+{
+    TemporaryFolder folder;
+    folder.write("a.png", encodeBlackPicture("png", 1, 1));
+    auto text = makeDocument(withPicture(),
+        imageLibrary("a.png",
+            "<newparam id=\"circle\"><SIDREF>circle</SIDREF></newparam><instance_a id=\"text\" "
+            "url=\"b\"/><float_array id=\"short\" count=\"1\">1</float_array>"));
+    const std::pair<const char*, bool> cases[] = {{"s", true}, {"./s", true}, {"s/s", true},
+        {"e/s", true}, {"./e/s", false}, {"x/s", false}, {"s/", false}, {"/s", false},
+        {"circle", false}, {"text/s", false}, {"short.ANGLE", false}};
+    for (auto [path, isFound] : cases) {
+        std::string changed = text;
+        changed.replace(changed.find("<source>s<") + 8, 1, path);
+        auto loaded = loadFile(folder.write("a.dae", changed));
+        auto profile = profileOf(loaded.scene);
+        ASSERT_TRUE(profile) << path;
+        EXPECT_EQ(
+            ZDREffectCommonProfileGetImage(profile, kZDREffectPropertyDiffuse) != nullptr, isFound)
+            << path;
+    }
+}
+
 TEST(ZDRIOColladaMaterials, FindTheParametersOfPicturesWhereverTheyStand)
 {
     TemporaryFolder folder;
