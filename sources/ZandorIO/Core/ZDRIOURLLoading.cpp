@@ -164,13 +164,20 @@ static HBRef<HBURL> copyAvailableForm(HBURL* url, const ZDRIOSearch& search)
     return isAvailable(url, search, true) ? url : nullptr;
 }
 
+// "..%2Fa.png" is one component.
+static bool leadsUp(std::string_view component)
+{
+    auto names = HBSplit(component, "/");
+    return std::ranges::find(names, "..") != names.end();
+}
+
 // The components behind the last "." or "..": what a document keeps beside itself lies in the asset
 // folder under the same names.
 static HBRef<HBURL> appendReference(const HBURL* folder, const HBURL* reference)
 {
     auto components = HBURLGetPathComponents(reference);
     auto dots = std::find_if(components.rbegin(), components.rend(),
-        [](const std::string& component) { return component == "." || component == ".."; });
+        [](const std::string& component) { return component == "." || leadsUp(component); });
     HBRef<HBURL> url = const_cast<HBURL*>(folder);
     for (auto at = dots.base(); url && at != components.end(); ++at) {
         bool isLast = at + 1 == components.end();
@@ -182,7 +189,9 @@ static HBRef<HBURL> appendReference(const HBURL* folder, const HBURL* reference)
 static HBRef<HBURL> appendName(const HBURL* folder, const HBURL* reference)
 {
     auto name = reference->copyLastPathComponent();
-    return name ? HBURLCreateByAppendingComponent(folder, name->text(), false) : nullptr;
+    return name && !leadsUp(name->text())
+        ? HBURLCreateByAppendingComponent(folder, name->text(), false)
+        : nullptr;
 }
 
 static HBRef<HBArray> copyPlacesInFolders(const HBURL* reference, const ZDRIOSearch& search)

@@ -2,6 +2,7 @@
 
 #include "Host/Base/HBData.h"
 #include "Host/Base/HBDictionary.h"
+#include "Host/Base/HBFile.h"
 #include "Host/Base/HBNumber.h"
 #include "Host/Base/HBURL.h"
 #include "ZandorIO/Core/ZDRIOLog.h"
@@ -61,12 +62,30 @@ domCOLLADA* Documents::open(HBURL* url, std::string_view text)
     return document ? daeSafeCast<domCOLLADA>(document->getDomRoot()) : nullptr;
 }
 
+static ZDRIOFolders findAssetFolders(const HBDictionary* options)
+{
+    ZDRIOFolders paths;
+    auto folders = options->get<HBArray>(kZDRIOSceneSourceAssetDirectoryURLs);
+    for (int64_t i = 0; folders && i < folders->count(); i++) {
+        auto folder = folders->at<HBURL>(i);
+        auto path = folder && folder->isFileURL() ? folder->copyFileSystemPath() : nullptr;
+        if (auto real = path ? HBFileGetRealPath(path->text()) : std::nullopt)
+            paths.push_back(*real);
+    }
+    return paths;
+}
+
 static HBRef<HBData> copyContent(HBURL* url, const HBDictionary* options)
 {
     ZDRIOSearch search;
     search.isOffline = true;
     if (options && HBIsTrue(options->get(kZDRIOSceneSourceUseSafeMode)))
         search.denied = ZDRIOSetUpSafeModeLimitations();
+    if (options && HBIsTrue(options->get(kZDRIOSceneSourceOverrideAssetURLs))) {
+        search.allowed = findAssetFolders(options);
+        if (search.allowed.empty())
+            return nullptr;
+    }
     auto found = url->isFileURL() ? ZDRIOCopyURLForInitialURL(url, search) : nullptr;
     return found ? ZDRCreateDataWithContentOfURL(found, nullptr) : nullptr;
 }

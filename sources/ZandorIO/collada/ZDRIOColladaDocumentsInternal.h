@@ -25,7 +25,8 @@ public:
     domCOLLADA* open(HBURL* url, std::string_view text);
 
     // Opens the files that references lead to, until there is none left. Nothing comes from the
-    // network. Safe mode, an option, denies the folders of the system.
+    // network. Two options deny more: safe mode the folders of the system, and
+    // kZDRIOSceneSourceOverrideAssetURLs all but the asset folders and what is in them.
     void openReferencedDocuments(const HBDictionary* options);
 
     DAE& dae() { return model; }

@@ -309,7 +309,10 @@ HBRef<ZDRScene> ZDRIO_COLLADA_LoadScene(HBURL* givenURL, HBData* givenData, ZDRL
         ZDRSceneSourceReportError(block, 0, createParsingError().get());
         return nullptr;
     }
-    auto context = ZDRIOCreateImportContextFromOptions(options, url);
+    // A text without a URL has that of the first asset folder. Nothing above that is searched.
+    bool hasOnlyAssets = options && HBIsTrue(options->get(kZDRIOSceneSourceOverrideAssetURLs));
+    auto context =
+        ZDRIOCreateImportContextFromOptions(options, hasOnlyAssets ? givenURL : url.get());
     if (!givenData && !askForResources(url, context, block))
         return nullptr;
     documents.openReferencedDocuments(context);

@@ -224,6 +224,25 @@ TEST(ZDRIOColladaMaterials, FindPicturesBesideTheDocument)
     }
 }
 
+TEST(ZDRIOColladaMaterials, FindPicturesNowhereAboveTheAssetFolders)
+{
+    TemporaryFolder folder;
+    for (auto name : {"a.png", "mine/b.png"})
+        folder.write(name, encodeBlackPicture("png", 1, 1));
+    auto mine = HBURLCreateWithFileSystemPath(folder / "mine", true);
+    auto options = HBDictionaryCreate({{kZDRIOSceneSourceOverrideAssetURLs, kHBTrue},
+        {kZDRIOSceneSourceAssetDirectoryURLs, HBArrayCreate({mine}).get()}});
+    for (auto [path, isFound] : {std::pair{"b.png", true}, {"../b.png", true}, {"../a.png", false},
+             {"..%2Fa.png", false}}) {
+        auto loaded = loadText(makeDocument(withPicture(), imageLibrary(path)), options);
+        auto profile = profileOf(loaded.scene);
+        ASSERT_TRUE(profile) << path;
+        EXPECT_EQ(
+            ZDREffectCommonProfileGetImage(profile, kZDREffectPropertyDiffuse) != nullptr, isFound)
+            << path;
+    }
+}
+
 // Each of the last ones would end a process that trusts it.
 TEST(ZDRIOColladaMaterials, FollowPathsToPictures)
 {

@@ -1,4 +1,5 @@
 #include "Host/Base/GermanLocale.h"
+#include "Host/Base/HBArrayOf.h"
 #include "LogLines.h"
 #include "ZandorIO/ZDRIOHKZipWriter.h"
 #include "ZandorIO/ZDRSceneSourceOptions.h"
@@ -108,6 +109,40 @@ TEST(ZDRIOColladaReferences, EndWithoutTheFilesThatAreMissing)
         auto loaded = loadFile(folder.write("a.dae", colladaDocument("", makeNode(other))));
         ASSERT_TRUE(loaded.scene) << other;
         EXPECT_FALSE(meshOf(loaded.scene, "n")) << other;
+    }
+}
+
+TEST(ZDRIOColladaReferences, StayInTheAssetFoldersWhenOnlyTheseAreSearched)
+{
+    TemporaryFolder folder;
+    for (auto name : {"mine/parts/a.dae", "shared/a.dae", "theirs/a.dae", "mine-too/a.dae"})
+        folder.write(name, colladaDocument(makeLibraries(), ""));
+    std::filesystem::create_symlink(folder / "theirs/a.dae", folder / "mine/link.dae");
+    HBArrayOf<HBURL> shared{HBURLCreateWithFileSystemPath(folder / "shared", true)};
+    auto options = HBDictionaryCreate({{kZDRIOSceneSourceOverrideAssetURLs, kHBTrue},
+        {kZDRIOSceneSourceAssetDirectoryURLs, shared.get()}});
+    struct Case {
+        std::string other;
+        bool isInText, isFound;
+    };
+    const Case cases[] = {
+        {"parts/a.dae", false, true}, // the document's own folder is one of them
+        {"../shared/a.dae", false, true},
+        {"../theirs/a.dae", false, false},
+        {"..%2Ftheirs%2Fa.dae", false, false},
+        {"file://" + folder / "theirs/a.dae", false, false},
+        {"../mine-too/a.dae", false, false},
+        {"link.dae", false, false},
+        {"a.dae", true, true},
+        {"../theirs/a.dae", true, false},
+    };
+    for (const auto& [other, isInText, isFound] : cases) {
+        auto text = colladaDocument("", makeNode(other));
+        auto file = folder.write("mine/b.dae", text);
+        auto plain = loadFile(file),
+             loaded = isInText ? loadText(text, options) : loadFile(file, options);
+        EXPECT_TRUE(isInText || meshOf(plain.scene, "n")) << other;
+        EXPECT_EQ(meshOf(loaded.scene, "n") != nullptr, isFound) << other;
     }
 }
 
