@@ -1,4 +1,5 @@
 #include "ZandorIO/collada/ZDRIOColladaExportContextInternal.h"
+#include "ZandorIO/collada/ZDRIOColladaKeysInternal.h"
 #include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Core/ZDRLight.h"
 
@@ -21,10 +22,9 @@ static void writeFieldsOfView(ZDRIOColladaExportContext& context, const ZDRProje
     if (infos.yFov != 0 || (hasX && hasAngle(context, infos.yFov))) {
         context.writeValue("yfov", infos.yFov);
     } else if (!hasX) {
-        static constexpr double kDefault = 60; // what is shown without one
         Element angle(context.text, "yfov");
         context.writeSIDAttribute(&infos.yFov);
-        context.text.number(kDefault);
+        context.text.number(ZDRIOCollada::kUsualAngle);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "ZandorRuntime/Animation/ZDRKeyframeController.h"
 #include "ZandorRuntime/Animation/ZDRKeyframedAnimation.h"
 #include "ZandorRuntime/Animation/ZDRTimingFunction.h"
+#include "ZandorRuntime/Core/ZDRCamera.h"
 #include "ZandorRuntime/Math/ZDRQuaternion.h"
 
 #include <algorithm>
@@ -554,9 +555,21 @@ void KeyReader::sample()
     keys = std::move(samples);
 }
 
+// Of a camera that nobody has given an angle. Other programs show nothing in one of 0.
+static bool isMissingAngle(const ZDRModelInfo& place)
+{
+    auto camera = HBCast<ZDRCamera>(place.owner);
+    if (!camera || place.address != &camera->projectionInfos.yFov)
+        return false;
+    const auto& infos = camera->projectionInfos;
+    return infos.yFov == 0 && infos.xFov == 0 && !ZDRProjectionInfosGetOrtho(&infos);
+}
+
 // Without their axis where nothing is turned.
 std::vector<double> KeyReader::copyRest() const
 {
+    if (isMissingAngle(place))
+        return {kUsualAngle};
     std::vector<double> rest;
     appendNumbers(place.baseType, place.address, rest);
     if (place.typeSemantic == kZDRTypeSemanticQuaternion) {

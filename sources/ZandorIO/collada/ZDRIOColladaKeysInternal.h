@@ -11,6 +11,8 @@ struct ZDRKeyframedAnimation;
 
 namespace ZDRIOCollada {
 
+inline constexpr double kUsualAngle = 60; // from top to bottom, of cameras without one
+
 // The keys of an animation as documents have them.
 struct Keys {
     enum Kind : uint8_t { Linear, Step, Bezier, Hermite }; // of the way to the next key

@@ -225,6 +225,7 @@ TEST(ZDRIOColladaAnimationWriter, MovesEverythingAsBefore)
             group->duration = 2;
             group->usesSceneTimeBase = true;
             MovedNode moved;
+            moved.node->camera()->setYFov(40);
             moved.node->camera()->setUsesOrthographicProjection(
                 std::string_view(keyPath) == "orthographicScale");
             setEnd(moved.scene, 2);
@@ -426,6 +427,22 @@ TEST(ZDRIOColladaAnimationWriter, StandsStillBeforeAndAfterAJump)
         auto text = write(moved.scene);
         EXPECT_EQ(findInText(text, "<float_array id=\"[^\"]*-output-array\"[^>]*>([^<]*)"), places);
     }
+}
+
+// A camera without an angle shows 60 degrees, but other programs those of the document.
+TEST(ZDRIOColladaAnimationWriter, ZoomsFromTheAngleThatIsShown)
+{
+    auto writeZoom = [](double angle) {
+        MovedNode moved;
+        setEnd(moved.scene, 4);
+        moved.node->camera()->setYFov(angle);
+        moved.node->camera()->addAnimation(
+            Movement{50, 30, 1, 1, kHCFillModeRemoved, "yFov"}.create());
+        auto text = write(moved.scene);
+        return findInText(text, "<float_array id=\"[^\"]*-output-array\"[^>]*>([^<]*)");
+    };
+    EXPECT_TRUE(writeZoom(0).starts_with("60 "));
+    EXPECT_EQ(writeZoom(0), writeZoom(60));
 }
 
 TEST(ZDRIOColladaAnimationWriter, KeepsTheWayOfAnEasedMovement)
