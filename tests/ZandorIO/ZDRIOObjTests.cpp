@@ -129,6 +129,22 @@ TEST(ZDRIOObj, HasNoHighlightsOnWhatIsMatt)
     }
 }
 
+// Blender writes white for all materials. Ambient light would make dark ones pale.
+TEST(ZDRIOObj, HasNoAmbientColorWhereToolsWriteWhite)
+{
+    const std::pair<const char*, bool> cases[] = {
+        {"Ka 1.000000 1.000000 1.000000", true}, {"Ka 1 1 0.9", false}, {"Ka 0 0 0", false}};
+    for (auto [line, followsDiffuse] : cases) {
+        TemporaryFolder folder;
+        folder.write("paint.mtl", "newmtl a\n" + std::string(line) + "\nKd 0.1 0.05 0\n");
+        auto geometry = load(folder, "mtllib paint.mtl\nusemtl a\n" + kSquare + "f 1 2 3\n");
+        ASSERT_TRUE(geometry);
+        auto profile = ZDRMaterialGetCommonProfile(ZDRGeometryGetMaterialAtIndex(geometry, 0));
+        EXPECT_EQ(ZDREffectCommonProfileGetEnableLockAmbientWithDiffuse(profile), followsDiffuse)
+            << line;
+    }
+}
+
 // Programs write names as their system has them. Five bytes mean nothing in most of the codes.
 TEST(ZDRIOObj, OpensWithNamesInAnyCode)
 {

@@ -32,6 +32,9 @@ HBRef<ZDRMaterial> ZDRIOObjMaterials::create(size_t index) const
     ZDRMaterialSetName(made, ZDRIOObjCopyName(material.name).get());
     for (int32_t i = 0; i < 4; i++)
         ZDREffectCommonProfileSetColor(profile, i, &material.colors[i]);
+    // Tools write white for all that has no ambient colour of its own, also for what is dark.
+    if (material.colors[kZDREffectPropertyAmbient] == ZDRColor4{1, 1, 1, 1})
+        ZDREffectCommonProfileSetEnableLockAmbientWithDiffuse(profile, true);
     // Tools write the exponent 0 for what is matt. It would light the whole thing.
     if (material.shininess == 0)
         ZDREffectCommonProfileSetColor(profile, kZDREffectPropertySpecular, nullptr);
