@@ -46,19 +46,20 @@ static PangoContext* createContext()
     return context;
 }
 
-// Pango keeps the fonts of each size that it was ever asked for.
-static HBTable<int>& knownSizes()
+// Hashes of the names and sizes that Pango was asked for. It keeps something of each.
+static HBTable<uint32_t>& knownFonts()
 {
-    static auto& sizes = *new HBTable<int>;
-    return sizes;
+    static auto& fonts = *new HBTable<uint32_t>;
+    return fonts;
 }
 
 PangoContext* HTPangoGetContext()
 {
     static PangoContext* context = createContext();
-    if (context && knownSizes().size() >= 256) {
+    static constexpr size_t kMost = 512; // twice as many as Pango has at hand
+    if (context && knownFonts().size() >= kMost) {
         pango_fc_font_map_cache_clear(PANGO_FC_FONT_MAP(pango_context_get_font_map(context)));
-        knownSizes().clear();
+        knownFonts().clear();
     }
     return context;
 }
@@ -69,7 +70,7 @@ HTPangoRef<PangoFontDescription> HTPangoCreateFontDescription(const char* name, 
     constexpr double kSmallest = 1. / PANGO_SCALE, kLargest = 100000;
     size = size >= kSmallest ? std::min(size, kLargest) : kSmallest; // also for no number
     pango_font_description_set_absolute_size(description.get(), size * PANGO_SCALE);
-    knownSizes().set(int(size * PANGO_SCALE));
+    knownFonts().set(pango_font_description_hash(description.get()));
     return description;
 }
 

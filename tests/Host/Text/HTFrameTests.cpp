@@ -86,6 +86,15 @@ TEST(HTFont, StaysTheSameAfterHundredsOfOthers)
     EXPECT_EQ(glyphCounts(frame), std::vector<size_t>{2});
 }
 
+// Each takes 20 KB.
+TEST(HTFont, ForgetsHundredsOfNames)
+{
+    auto first = HTFontCreate("No Such Font"_hb, 12);
+    for (int i = 0; i < 600; i++)
+        HTFontCreate(HBStringCreate("Font " + std::to_string(i) + "x"), 12);
+    EXPECT_NE(HTFontCreate("No Such Font"_hb, 12)->pangoFont(), first->pangoFont());
+}
+
 TEST(HTAttributedString, KeepsFontsAndStylesOfParts)
 {
     auto sans = font(), serif = font("DejaVu Serif"_hb);
