@@ -49,7 +49,8 @@ struct BrowserPicture {
 };
 
 // Its scripts have a minute of the page's own time, which passes at once when they have nothing to
-// do, and as usual while a busy machine makes them wait.
+// do, and as usual while a busy machine makes them wait. The decode() of a picture doesn't count as
+// something to do, so pages wait for its load event.
 inline BrowserPicture drawPage(const std::string& url, const std::string& file)
 {
     std::string command =

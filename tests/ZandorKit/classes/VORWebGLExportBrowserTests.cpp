@@ -1,14 +1,22 @@
 // Bundles as a browser draws them, with the page of the examples.
 
 #include "BrowserTable.h"
+#include "LogLines.h"
 #include "StoredFiles.h"
+#include "TextureFiles.h"
 #include "WebServer.h"
+#include "ZandorRuntime/Core/ZDRScene.h"
 
 #include <numbers>
 #include <set>
 
-static BrowserPicture drawBundle(
-    const TemporaryFolder& folder, const HBRef<VORScene>& scene, HBString* identifier)
+// A window that gets twice as wide once the page in it is drawn.
+static constexpr const char* kWindow = R"(<!DOCTYPE html>
+<body style="margin: 0"><iframe src="/" style="border: 0; width: 320px; height: 360px"></iframe>
+<script>setTimeout(() => document.querySelector("iframe").style.width = "640px", 1000)</script>)";
+
+static BrowserPicture drawBundle(const TemporaryFolder& folder, const HBRef<VORScene>& scene,
+    HBString* identifier, const char* path = "/")
 {
     auto bundle = scene->exportAsWebGLOperationWithDestinationURL(
         HBURLCreateWithFileSystemPath(folder.path.string()), {640, 360},
@@ -19,9 +27,9 @@ static BrowserPicture drawBundle(
     EXPECT_TRUE(bundle->succeded()) << HBFormat("%@", bundle->error());
     std::ifstream page(storedFile("../examples/Bundle.html"));
     WebServer server(WebServer::Files{{"/", {std::istreambuf_iterator<char>(page), {}}},
-        {"/webGLExportScene.json", folder.read("webGLExportScene.json")},
+        {"/window", kWindow}, {"/webGLExportScene.json", folder.read("webGLExportScene.json")},
         {"/shaders.js", folder.read("shaders.js")}});
-    return drawPage(server.url + "/", folder / "there.png");
+    return drawPage(server.url + path, folder / "there.png");
 }
 
 // Neither normals nor a material.
@@ -185,13 +193,13 @@ TEST(VORWebGLExportOperation, ShowsWhatLiesBehindClearThings)
     EXPECT_LT(drawBundle(folder, scene, "balls"_hb).differenceFrom(picture), 0.005);
 }
 
-// Green in the middle, clear around it.
+// Green in the middle, clear around it, and half clear below.
 static HBRef<HGImage> makeLeaf()
 {
     std::vector<uint8_t> pixels;
     for (int i = 0; i < 8 * 8; i++) {
         bool isInner = i % 8 > 1 && i % 8 < 6 && i / 8 > 1 && i / 8 < 6;
-        uint8_t alpha = isInner ? 255 : 0;
+        uint8_t alpha = isInner ? 255 : i / 8 < 6 ? 0 : 128;
         pixels.insert(pixels.end(), {0, alpha, 0, alpha});
     }
     return HGImageCreate({.width = 8, .height = 8, .bytesPerRow = 32}, pixels.data(), 256);
@@ -220,6 +228,79 @@ TEST(VORWebGLExportOperation, ShowsWhatLiesBehindClearPicturesAndColors)
     TemporaryFolder folder;
     auto picture = drawHere(folder, scene, "here.png");
     EXPECT_LT(drawBundle(folder, scene, "leaf"_hb).differenceFrom(picture), 0.005);
+}
+
+// Six walls, each of them redder to the right, greener and clearer below.
+static HBRef<HBArray> makeRoom()
+{
+    std::vector<HBRef<HBObject>> walls;
+    for (int blue : {0, 50, 100, 150, 200, 250}) {
+        std::vector<uint8_t> pixels;
+        for (int i = 0; i < 64 * 64; i++) {
+            int x = i % 64, y = i / 64, alpha = 255 - 2 * y;
+            for (int part : {4 * x, 4 * y, blue, 255})
+                pixels.push_back(uint8_t(part * alpha / 255));
+        }
+        walls.push_back(HGImageCreate({.width = 64, .height = 64, .bytesPerRow = 256},
+            pixels.data(), int64_t(pixels.size())));
+    }
+    return HBArrayCreateWithVector(walls);
+}
+
+// White, in a format that browsers don't know.
+static HBRef<HBData> makePaper()
+{
+    std::string file = makeDDS(4, 4, 1, 8);
+    file.replace(128, 4, "\xFF\xFF\xFF\xFF");
+    return dataWith(file);
+}
+
+// Far away, which only depth that fits can tell apart.
+static HBRef<VORNode> makePosterBeforeWall()
+{
+    auto wall = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(3, 3)),
+         poster = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(2, 2));
+    poster->geometry()->setFirstMaterial(VORMaterial::materialWithColor(HGColorCreate(0, 0, 1)));
+    poster->setPosition({0, 0, 0.05});
+    wall->setPosition({0, 0, -1.5});
+    wall->addChildNode(poster);
+    return wall;
+}
+
+TEST(VORWebGLExportOperation, ShowsRoomsInMirrorsAndWhatLacksAPictureOrAShapeFromFarAway)
+{
+    auto mirror = makeBall(HGColorCreate(0, 0, 0), -2.1), bare = makeBall(nullptr, 0),
+         white = makeBall(nullptr, 2.1), empty = VORNode::nodeWithGeometry(VORGeometry::geometry());
+    mirror->geometry()->firstMaterial()->reflective()->setContents(makeRoom());
+    bare->geometry()->firstMaterial()->diffuse()->setContents("/nowhere/wood.png"_hb);
+    white->geometry()->firstMaterial()->diffuse()->setContents(makePaper());
+    auto lamp = VORNode::node(), eye = VORNode::node();
+    lamp->setLight(VORLight::light());
+    lamp->light()->setType(VORLightTypeOmni);
+    lamp->setPosition({2, 4, 5});
+    eye->setCamera(VORCamera::camera());
+    eye->camera()->setYFov(1.3);
+    eye->camera()->setZNear(0.001);
+    eye->camera()->setAutomaticallyAdjustsZRange(true);
+    eye->setPosition({0, 141, 141});
+    eye->setRotation({1, 0, 0, -std::numbers::pi / 4});
+    auto scene = VORScene::scene();
+    auto core = scene->sceneRef();
+    ZDRSceneSetUpAxis(core, {0, 0, 1});
+    for (auto& node : {empty, mirror, bare, white, makePosterBeforeWall(), lamp, eye})
+        scene->rootNode()->addChildNode(node);
+    TemporaryFolder folder;
+    LogLines log; // of the missing picture
+    auto picture = drawHere(folder, scene, "here.png");
+    EXPECT_LT(drawBundle(folder, scene, "room"_hb).differenceFrom(picture), 0.005);
+}
+
+TEST(VORWebGLExportOperation, KeepsBallsRoundWhenTheWindowChanges)
+{
+    TemporaryFolder folder;
+    auto scene = loadBallWithoutLamp(folder, false);
+    auto picture = drawHere(folder, scene, "here.png");
+    EXPECT_LT(drawBundle(folder, scene, "ball"_hb, "/window").differenceFrom(picture), 0.005);
 }
 
 TEST(VORWebGLExportOperation, LeavesOutFloorsAndWhatLightsProject)
