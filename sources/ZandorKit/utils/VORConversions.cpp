@@ -72,10 +72,13 @@ bool VORKitSplitKVCPath(const HBString* path, HBRef<HBString>* head, HBRef<HBStr
 {
     if (!path)
         return false;
-    auto parts = HBSplitAtFirst(path->text(), ".");
-    *head = HBStringCreate(parts ? parts->first : path->text());
-    *rest = parts ? HBStringCreate(parts->second) : nullptr;
-    return parts.has_value();
+    std::string_view text = path->text();
+    size_t endOfName = text.starts_with("nodeNamed(") ? text.find(')') : 0;
+    size_t dot = text.find('.', endOfName);
+    bool hasDot = dot != text.npos;
+    *head = HBStringCreate(text.substr(0, dot));
+    *rest = hasDot ? HBStringCreate(text.substr(dot + 1)) : nullptr;
+    return hasDot;
 }
 
 bool VORKitSplitSpecialKey(std::string_view path, std::string_view beginning, char end,

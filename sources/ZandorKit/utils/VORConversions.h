@@ -24,7 +24,8 @@ HBRef<HGColor> HGColorCreateWithZDRColor4(const ZDRColor4& color);
 ZDRColor4 HGColorGetZDRColor4(const HGColor* color);
 HBRef<ZDRValue> ZDRValueFromColor(const HBObject* color); // null for what is no colour
 
-// At the first dot. False, with all in `head`, when there is none.
+// At the first dot outside of a name, as in "nodeNamed(Arm.001).position". False, with all in
+// `head`, when there is none.
 bool VORKitSplitKVCPath(const HBString* path, HBRef<HBString>* head, HBRef<HBString>* rest);
 
 // What a path names between its beginning and the closing sign, as in "children[2].name", and what

@@ -369,7 +369,7 @@ TEST(VORNode, KeepsTheLastValueWhereverThePathLeads)
 {
     auto face = VORNode::nodeWithGeometry(VORPlane::planeWithWidth(2, 2));
     auto root = makeNode("root"_hb, {face});
-    face->setName("face"_hb);
+    face->setName("face.001"_hb);
     face->setMorpher(VORMorpher::morpher());
     face->morpher()->setTargets({VORPlane::planeWithWidth(4, 2)});
     auto material = VORMaterial::material();
@@ -379,7 +379,7 @@ TEST(VORNode, KeepsTheLastValueWhereverThePathLeads)
     material->setValue(0.25, "level"_hb);
     ShownTree tree(root);
     const std::pair<HBRef<VORAnimatable>, HBString*> places[] = {
-        {root, "nodeNamed(face).opacity"_hb}, {root, "children[0].position.x"_hb},
+        {root, "nodeNamed(face.001).opacity"_hb}, {root, "children[0].position.x"_hb},
         {face, "morpher.weights[0]"_hb}, {material, "level"_hb}};
     for (auto& [object, path] : places) {
         auto move = makeMove(path, 0., 0.75);
