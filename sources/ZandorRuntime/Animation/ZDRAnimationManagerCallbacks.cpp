@@ -4,6 +4,7 @@
 #include "ZandorRuntime/Model/ZDRModelValueStorage.h"
 
 #include <cstring>
+#include <limits>
 
 void ZDRAnimationManagerQueueNode(
     ZDRAnimationManager* manager, ZDRAnimationNode* node, uint32_t pendingEvents)
@@ -120,14 +121,25 @@ static bool isToBeCommitted(const ZDRAnimationNode* node)
         && ZDRAnimationGetCommitWhenDone(node->animation);
 }
 
+// Since the frame that has found its end, another renderer may have shown an earlier time, or been
+// asked about one.
+static void returnToEnd(ZDRAnimationNode* node)
+{
+    static constexpr double kAfterAnyEnd = std::numeric_limits<double>::max();
+    bool hasEnded = node->flags & kZDRAnimationNodeReachedEnd;
+    if (hasEnded && !node->parent && ZDRAnimationGetCommitWhenDone(node->animation))
+        ZDRAnimationNodeMoveToTime(node, kAfterAnyEnd, nullptr);
+}
+
 // Makes the last value the model value, with those of others that end with it. What still moves the
 // property has no part in it. Of a vector's x only that: another animation may be on its way with
 // the whole vector, and shares the model value.
 static void commit(const ZDRAnimationManager* manager, ZDRAnimationNode* node)
 {
-    const ZDRAnimationStack* stack = node->stack;
+    ZDRAnimationStack* stack = node->stack;
     if (!stack || stack->modelValue->isAway || !isToBeCommitted(node))
         return;
+    stack->isShowing = true; // the object gets the new value when nothing animates it any more
     HBRef<ZDRModelTarget> target = stack->target;
     auto nodes = stack->nodes; // callbacks may take them out
     ZDRModelInfo place{
@@ -138,7 +150,7 @@ static void commit(const ZDRAnimationManager* manager, ZDRAnimationNode* node)
     for (ZDRAnimationNode* each : nodes) {
         if (!isToBeCommitted(each))
             continue;
-        each->weight = ZDRAnimationNodeGetWeightAtTime(each, manager->systemTime);
+        each->weight = ZDRAnimationNodeGetWeightAtTime(each, each->lastTime);
         ZDRAnimationNodeChangeValue(each, target, &bytes);
         each->committedValue = value;
     }
@@ -213,6 +225,8 @@ void ZDRAnimationManagerTriggerCallbacks(ZDRAnimationManager* manager)
         nodes.swap(manager->pendingNodes);
     }
     // All of them first: who hears of one may set the value that another one has a part in.
+    for (ZDRAnimationNode* node : nodes)
+        returnToEnd(node);
     for (ZDRAnimationNode* node : nodes)
         commit(manager, node);
     for (ZDRAnimationNode* node : nodes)

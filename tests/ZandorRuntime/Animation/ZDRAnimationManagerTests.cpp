@@ -565,19 +565,28 @@ TEST_F(AnimationManager, PlaysAnAnimationAgainThatOnlyItsKeyHolds)
 
 TEST_F(AnimationManager, MakesTheLastValueTheModelValue)
 {
-    auto animation = makeAnimation(0.0, 10.0);
-    ZDRAnimationSetCommitWhenDone(animation, true);
-    add(animation, "translation.x", kFirst);
-    frame(0.5);
-    evaluate(1.5);
-    // A change elsewhere looks at the value before the end is told.
-    ZDRModelInfo place = find(node, "translation.x"_hb);
-    ZDRAnimationManagerApplyAnimationsForTarget(
-        manager, ZDRModelTargetCreateWithModelDescription(&place).get());
-    ZDRAnimationManagerTriggerCallbacks(manager);
-    frame(1.6);
-    EXPECT_TRUE(ZDRAnimationManagerIsEmpty(manager));
-    EXPECT_EQ(x(), 10);
+    for (bool isDrawn : {false, true}) {
+        auto animation = makeAnimation(0.0, 10.0);
+        ZDRAnimationSetCommitWhenDone(animation, true);
+        moveTo({});
+        add(animation, "translation.x", kFirst);
+        frame(0.5);
+        evaluate(1.5);
+        // A change elsewhere looks at the value before the end is told.
+        ZDRModelInfo place = find(node, "translation.x"_hb);
+        ZDRAnimationManagerApplyAnimationsForTarget(
+            manager, ZDRModelTargetCreateWithModelDescription(&place).get());
+        // Another renderer has taken its time before, or is asked what its last frame has shown.
+        if (isDrawn)
+            evaluate(0.75);
+        else
+            EXPECT_TRUE(ZDRAnimationManagerReturnToFrame(manager, -1, sceneTime));
+        EXPECT_EQ(x(), isDrawn ? 7.5 : 0);
+        ZDRAnimationManagerTriggerCallbacks(manager);
+        frame(1.6);
+        EXPECT_TRUE(ZDRAnimationManagerIsEmpty(manager));
+        EXPECT_EQ(x(), 10);
+    }
 }
 
 TEST_F(AnimationManager, BringsOneComponentUpToDateBetweenFrames)
