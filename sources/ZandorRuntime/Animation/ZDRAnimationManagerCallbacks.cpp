@@ -19,6 +19,7 @@ void ZDRAnimationManagerCompleteNode(ZDRAnimationManager* manager, ZDRAnimationN
     if (node->flags & kZDRAnimationNodeCompleted)
         return;
     node->flags |= kZDRAnimationNodeCompleted;
+    manager->stacksHaveChanged |= node->stack && ZDRAnimationStackIsLinked(node->stack);
     ZDRAnimationManagerQueueNode(
         manager, node, kZDRAnimationNodeDidStopPending | kZDRAnimationNodeCompletionPending);
 }

@@ -315,14 +315,28 @@ static bool applyRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
 
 // The whole
 
-// Of the last animation that is to stay; 0 for none.
+// Whether it will not be seen again. Some stay in their stack when they are over.
+static bool isGone(const ZDRAnimationNode* node)
+{
+    static constexpr uint32_t kIsOver = kZDRAnimationNodeCompleted | kZDRAnimationNodeOver;
+    return node->flags & kZDRAnimationNodeRemoved
+        || (node->flags & (kIsOver | kZDRAnimationNodeActive)) == kIsOver;
+}
+
+// Of the last animation that is to stay; 0 for none. What is only added to others stays with them:
+// it must not bring them to the top again.
 static uint64_t numberOf(const ZDRAnimationStack* stack)
 {
+    uint64_t number = 0;
     for (size_t i = stack->nodes.size(); i-- > 0;) {
-        if (!(stack->nodes[i]->flags & kZDRAnimationNodeRemoved))
-            return stack->nodes[i]->number;
+        const ZDRAnimationNode* node = stack->nodes[i];
+        if (isGone(node))
+            continue;
+        if (!ZDRAnimationGetAdditive(node->animation))
+            return node->number;
+        number = std::max(number, node->number);
     }
-    return 0;
+    return number;
 }
 
 // The others stay at their places.

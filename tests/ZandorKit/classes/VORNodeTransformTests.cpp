@@ -2,6 +2,7 @@
 
 #include "LogLines.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numeric>
 #include <thread>
@@ -436,32 +437,54 @@ TEST(VORNode, MovesOnFromWhereItsParentsAnimationHasTakenIt)
 
 TEST(VORNode, FloatsOnWhileItMoves)
 {
-    const std::vector<HBString*> cases[] = {
-        {"position.y"_hb}, {"position"_hb, "position.y"_hb}, {"position.y"_hb, "position"_hb}};
-    for (const auto& paths : cases) {
+    struct {
+        std::vector<HBString*> before, meanwhile;
+    } const cases[] = {{{"position.y"_hb}, {}}, {{"position"_hb, "position.y"_hb}, {}},
+        {{"position.y"_hb, "position"_hb}, {}}, {{"position.y"_hb}, {"position"_hb}}};
+    for (const auto& [before, meanwhile] : cases) {
         auto node = VORNode::node();
         ShownTree tree(node);
-        for (HBString* path : paths) {
+        auto lift = [&](HBString* path) {
             bool isWhole = path->text() == "position";
             VORBoxed height = isWhole ? VORBoxed(VORVector3{0, 3, 0}) : VORBoxed(3.);
             auto floating = makeMove(path, height, height);
             floating->additive = true;
             node->addAnimation(floating);
-        }
+        };
+        std::ranges::for_each(before, lift);
         VORTransaction::flush();
         tree.frame(0);
         {
             AnimatedTransaction transaction;
             node->setPosition({10, 0, 0});
+            std::ranges::for_each(meanwhile, lift);
         }
         VORTransaction::flush();
-        double height = 3. * double(paths.size());
+        double height = 3. * double(before.size() + meanwhile.size());
         for (double time : {0., 0.5, 2.}) {
             tree.frame(time);
             double way = std::min(time, 1.) * 10;
             expectNear(node->presentationNode()->position(), {way, height, 0});
         }
     }
+}
+
+// One that stays after its end has no value, and what is added to it is seen on others.
+TEST(VORNode, FloatsAboveAnimationsThatAreNewerThanOneThatIsOver)
+{
+    auto node = VORNode::node();
+    ShownTree tree(node);
+    auto jump = makeMove("position.y"_hb, 9., 9.), floating = makeMove("position.y"_hb, 3., 3.);
+    jump->duration = 1;
+    jump->removedOnCompletion = false;
+    floating->additive = true;
+    node->addAnimation(jump);
+    node->addAnimation(makeMove("position"_hb, VORVector3{1, 1, 1}, VORVector3{1, 1, 1}));
+    node->addAnimation(floating);
+    VORTransaction::flush();
+    for (double time : {0.5, 1.5, 2.})
+        tree.frame(time);
+    expectNear(node->presentationNode()->position(), {1, 4, 1});
 }
 
 TEST(VORNode, TellsObserversOfAllThatChanges)
