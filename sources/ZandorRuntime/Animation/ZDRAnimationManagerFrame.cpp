@@ -82,7 +82,8 @@ static bool updateTime(ZDRAnimationManager* manager, ZDRAnimationNode* node)
 
 static bool isPlaying(const ZDRAnimationNode* node)
 {
-    static constexpr uint32_t kStates = kZDRAnimationNodeActive | kZDRAnimationNodeRemoved;
+    static constexpr uint32_t kStates =
+        kZDRAnimationNodeActive | kZDRAnimationNodeRemoved | kZDRAnimationNodeOvertaken;
     return (node->flags & kStates) == kZDRAnimationNodeActive;
 }
 
@@ -212,7 +213,7 @@ static bool applyStack(
 static bool canRun(const ZDRAnimationNode* node)
 {
     static constexpr uint32_t kStates = kZDRAnimationNodeActive | kZDRAnimationNodePaused
-        | kZDRAnimationNodeRemoved | kZDRAnimationNodeCompleted;
+        | kZDRAnimationNodeRemoved | kZDRAnimationNodeOvertaken | kZDRAnimationNodeCompleted;
     static constexpr uint16_t kNotForwards = kZDRAnimationAutoreverses | kZDRAnimationAdditive;
     const ZDRAnimation* animation = node->animation;
     return (node->flags & kStates) == kZDRAnimationNodeActive && node->weight == 1 && !node->parent
@@ -318,9 +319,9 @@ static bool applyRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
 // Whether it will not be seen again. Some stay in their stack when they are over.
 static bool isGone(const ZDRAnimationNode* node)
 {
+    static constexpr uint32_t kGone = kZDRAnimationNodeRemoved | kZDRAnimationNodeOvertaken;
     static constexpr uint32_t kIsOver = kZDRAnimationNodeCompleted | kZDRAnimationNodeOver;
-    return node->flags & kZDRAnimationNodeRemoved
-        || (node->flags & (kIsOver | kZDRAnimationNodeActive)) == kIsOver;
+    return node->flags & kGone || (node->flags & (kIsOver | kZDRAnimationNodeActive)) == kIsOver;
 }
 
 // Of the last animation that is to stay; 0 for none. What is only added to others stays with them:
@@ -580,6 +581,32 @@ static Stacks copyStacksOnTop(
     return onTop;
 }
 
+// To a value that is to stay.
+static bool isOnItsWay(const ZDRAnimationNode* node)
+{
+    const ZDRAnimation* animation = node->animation;
+    return isPlaying(node) && node->progress >= 0 && ZDRAnimationGetCommitWhenDone(animation)
+        && !ZDRAnimationGetAdditive(animation) && !ZDRAnimationGetIsSceneTimeBased(animation)
+        && !ZDRAnimationIsEndless(animation);
+}
+
+// Without this a value would be back on its former way after the transition, and stay at the end of
+// that, not where the application has sent it last.
+static void overtake(const Stacks& stacks, const ZDRModelTarget* target)
+{
+    for (ZDRAnimationStack* stack : stacks) {
+        bool isCovered = hasTarget(stack)
+            && stack->valueLength <= ZDRSizeOfBaseType(target->baseType)
+            && ZDRModelValueStorageItemChangesWith(stack->modelValue, target);
+        if (!isCovered)
+            continue;
+        for (ZDRAnimationNode* node : stack->nodes) {
+            if (isOnItsWay(node))
+                node->flags |= kZDRAnimationNodeOvertaken;
+        }
+    }
+}
+
 uint64_t ZDRAnimationManagerApplyBelowTransition(
     ZDRAnimationManager* manager, const ZDRModelTarget* target)
 {
@@ -596,6 +623,7 @@ uint64_t ZDRAnimationManagerApplyBelowTransition(
     if (own)
         added.push_back(own);
     applyBetweenFrames(manager, stacks, added);
+    overtake(stacks, target);
     return number;
 }
 

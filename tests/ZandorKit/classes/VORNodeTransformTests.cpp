@@ -435,6 +435,33 @@ TEST(VORNode, MovesOnFromWhereItsParentsAnimationHasTakenIt)
     expectNear(node->presentationNode()->position(), {3, 1, 1});
 }
 
+// While it walks to another place, where it was to stay, and is shaken.
+TEST(VORNode, GoesWhereItIsSentLast)
+{
+    for (double duration : {0.5, 1.5}) { // of the walk, shorter and longer than the way back
+        auto node = VORNode::node();
+        ShownTree tree(node);
+        auto shake = makeMove("position"_hb, VORVector3{}, VORVector3{0, 5, 0});
+        shake->additive = true;
+        auto walk = makeMove("position.x"_hb, 0., 10.);
+        walk->duration = duration;
+        walk->commitsOnCompletion = true;
+        {
+            AnimatedTransaction transaction;
+            node->addAnimation(shake);
+            node->addAnimation(walk);
+            node->setPosition({-8, 0, 0});
+        }
+        for (auto [time, x] : {std::pair(0.25, -2.), {0.75, -6.}, {1.25, -8.}, {2., -8.}}) {
+            tree.frame(time);
+            EXPECT_NEAR(node->presentationNode()->position().x, x, 0.01) << duration << " " << time;
+            tree.tellEnds();
+            HBMainQueueRun();
+        }
+        EXPECT_EQ(node->position().x, -8);
+    }
+}
+
 TEST(VORNode, FloatsOnWhileItMoves)
 {
     struct {
