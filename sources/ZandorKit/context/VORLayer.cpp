@@ -111,15 +111,12 @@ VORRendererFrame VORLayerReserved::draw(HGLContext* context)
     return own.draw(context);
 }
 
-// Whoever draws this layer by itself may hold its renderer's lock and wait for the scene. So that
-// lock isn't taken here.
-VORRendererFrame VORLayerReserved::drawWith(
-    VORRendererReserved& other, const HBRef<VORScene>& scene, const ZDRVector2& size, double time)
+VORRendererFrame VORLayerReserved::drawWith(VORRendererReserved& other, const ZDRVector2& size)
 {
-    auto& own = VORRendererReserved::of(renderer);
-    own.advanceClock(time);
-    other.follow(own, scene, time);
-    VORLayerPose pose(*this, other.coreScene().get(), time);
+    ZDRTransactionLockScope flushLock;
+    auto scene = other.coreScene();
+    ZDREntityLockScene lock(scene);
+    VORLayerPose pose(*this, scene, other.systemTime);
     other.isMovedByOwner = pose.moves;
     other.timeAhead = timeOffset - beginTime;
     return other.drawOffscreen(size);

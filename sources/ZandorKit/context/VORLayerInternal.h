@@ -19,10 +19,7 @@ struct VORLayerReserved : VORRendererOwnerReserved {
     std::atomic<double> beginTime = 0, timeOffset = 0;
 
     VORRendererFrame draw(HGLContext* context) override;
-    // Into the framebuffer of an off-screen renderer, which follows the settings of the layer. The
-    // scene is locked, and the layer may just get another one.
-    VORRendererFrame drawWith(VORRendererReserved& other, const HBRef<VORScene>& scene,
-        const ZDRVector2& size, double time);
+    VORRendererFrame drawWith(VORRendererReserved& other, const ZDRVector2& size) override;
 };
 
 // The scene as the animations of a layer have it, for as long as this is there. With the scene

@@ -149,7 +149,7 @@ VORRendererFrame VORRendererReserved::drawScene()
     if (log)
         log->frameWillDraw(context);
 
-    ZDRTransactionLockScope flushLock(!isPrivate);
+    ZDRTransactionLockScope flushLock;
     ZDREntityLockScene sceneLock(drawn);
     FrameScope sceneScope(drawn->frameDepth);
     if (rendererContext->profile == kZDRProfileLegacy) {

@@ -52,6 +52,7 @@ struct VORRendererReserved : VORObjectReserved {
     // The owner of a private renderer, a view or a layer, holds the flush lock around its frames
     // and refines still pictures itself.
     const bool isPrivate;
+    HBWeak<struct VORRendererOwner> owner;
 
     HBRecursiveMutex mutex{"renderer", HBLockPlace::Renderer};
 
@@ -151,6 +152,9 @@ struct VORRendererReserved : VORObjectReserved {
     void leaveOffscreen();
     bool showsFrameBefore();
     HBRef<HGImage> copyPicture(int32_t width, int32_t height);
+    HBRef<HGImage> drawPicture(const ZDRVector2& size, VORRendererFrame (&frames)[2]);
+    void imitate(const VORRendererReserved& other);
+    HBRef<HGImage> drawPictureWithAnother(const ZDRVector2& size, VORRendererFrame (&frames)[2]);
     // With no lock.
     bool evaluateAnimations(double time); // true while they go on
     void renderFrame();

@@ -1,7 +1,8 @@
+#include "Host/Base/HBClock.h"
 #include "Host/GL/HGLPixelStore.h"
 #include "Host/Graphics/HGImage.h"
 #include "ZandorKit/classes/VORTransaction.h"
-#include "ZandorKit/context/VORRendererInternal.h"
+#include "ZandorKit/context/VORRendererOwnerInternal.h"
 #include "ZandorKit/utils/VORLog.h"
 #include "ZandorRuntime/Engine/FX/ZDRFXScheduler.h"
 #include "ZandorRuntime/Engine/FX/ZDRRenderTarget.h"
@@ -267,6 +268,63 @@ bool VORRendererReserved::showsFrameBefore()
         && !(isJitteringEnabled && ZDRFXJitteringSupported(context));
 }
 
+HBRef<HGImage> VORRendererReserved::drawPicture(
+    const ZDRVector2& size, VORRendererFrame (&frames)[2])
+{
+    HBRef<VORRendererOwner> shown = owner.get();
+    auto draw = [&] {
+        return shown ? VORRendererOwnerReserved::of(shown).drawWith(*this, size)
+                     : drawOffscreen(size);
+    };
+    frames[0] = draw();
+    if (showsFrameBefore()) {
+        leaveOffscreen();
+        frames[1] = draw();
+    }
+    auto picture = copyPicture(int32_t(size.x), int32_t(size.y));
+    leaveOffscreen();
+    return picture;
+}
+
+// The clock of the other one isn't moved: its owner could miss the end of a scene that plays.
+void VORRendererReserved::imitate(const VORRendererReserved& other)
+{
+    ZDREntityLockScene sceneLock(other.coreScene().get());
+    auto context = engineContext(), otherContext = other.engineContext();
+    context->options = HBDictionaryCreateMutableCopy(otherContext->options);
+    bool isTimeGiven = !std::isnan(other.givenSystemTime) || other.isFrozen;
+    follow(other, other.renderer.scene(), isTimeGiven ? other.systemTime.load() : HBClockNow());
+    owner = other.owner;
+    // A camera that the engine has chosen may have gone since, or makes way for a new one.
+    pointOfViewIsAdopted = other.read(&VORRendererReserved::pointOfViewIsAdopted);
+    context->pointOfView = otherContext->pointOfView;
+    context->defaultPointOfView = otherContext->defaultPointOfView;
+    context->cameraChangeCount = otherContext->cameraChangeCount;
+}
+
+// The owner of a private renderer has its framebuffer, and may be refining a picture with both. So
+// another renderer shows the same, in the same GL context and with as many samples.
+HBRef<HGImage> VORRendererReserved::drawPictureWithAnother(
+    const ZDRVector2& size, VORRendererFrame (&frames)[2])
+{
+    followScene();
+    auto glContext = renderer.context();
+    auto drawing = HBCreate<VORRenderer>(nullptr, true);
+    auto& other = of(drawing);
+    // Nobody else has it, so that this never waits. A callback of a frame has locks that come
+    // later.
+    std::unique_lock lock(other.mutex, std::try_to_lock);
+    other.initializeOffscreen(size, glContext,
+        HBDictionaryCreate(
+            {{VORRendererOffscreenSampleCount, HBNumberCreate(glContext->pixelFormat->samples)}}));
+    if (!other.offscreenFramebuffer)
+        return nullptr;
+    other.imitate(*this);
+    auto picture = other.drawPicture(size, frames);
+    frames[0].pointOfView = frames[1].pointOfView = nullptr; // the owner's frames find their own
+    return picture;
+}
+
 HBRef<HGImage> VORRenderer::copySnapshotWithSize(const ZDRVector2& size)
 {
     HBRef<VORRenderer> self = this;
@@ -282,16 +340,11 @@ HBRef<HGImage> VORRenderer::copySnapshotWithSize(const ZDRVector2& size)
     {
         HGLContextLock glLock(glContext);
         HBObjectLock lock(this, own.mutex);
-        if (!glLock || !canDraw(size, own.offscreenFramebuffer != nullptr))
+        if (!glLock || !canDraw(size, own.isPrivate || own.offscreenFramebuffer))
             return nullptr;
         ProgramState state;
-        frames[0] = own.drawOffscreen(size);
-        if (own.showsFrameBefore()) {
-            own.leaveOffscreen();
-            frames[1] = own.drawOffscreen(size);
-        }
-        picture = own.copyPicture(int32_t(size.x), int32_t(size.y));
-        own.leaveOffscreen();
+        picture = own.isPrivate ? own.drawPictureWithAnother(size, frames)
+                                : own.drawPicture(size, frames);
     }
     for (const VORRendererFrame& frame : frames)
         own.finish(frame);

@@ -76,6 +76,7 @@ VORRendererOwner::VORRendererOwner(std::unique_ptr<VORRendererOwnerReserved> res
     auto& own = state<VORRendererOwnerReserved>();
     own.listener = HBCreate<VORRendererListener>(this);
     own.renderer->setDelegate(own.listener);
+    VORRendererReserved::of(own.renderer).owner = HBWeak(this);
     for (HBString* key : {"pointOfView"_hb, "currentTime"_hb, "playing"_hb, "loops"_hb,
              "autoenablesDefaultLighting"_hb, "jitteringEnabled"_hb}) {
         own.renderer->addObserver(own.listener, key, [listener = own.listener.get(), key] {

@@ -67,7 +67,8 @@ struct VORRendererOwner : VORObject, VORSceneRenderer {
         const HBRef<VORAnimatable>& object, const std::function<bool()>& shouldAbort = {}) override;
 
     HBRef<HGLContext> context() const override;
-    // Its copySnapshotWithSize() is a picture of what is shown, in any size.
+    // Its copySnapshotWithSize() is a picture of what is shown, in any size, but not refined and
+    // without statistics.
     HBRef<VORRenderer> renderer() const;
     void lock() override;
     void unlock() override;

@@ -35,6 +35,11 @@ struct VORRendererOwnerReserved : VORObjectReserved {
     virtual bool wantsRedraw() { return false; } // frames go on
     // With the renderer and the flush lock, too.
     virtual VORRendererFrame draw(HGLContext* context);
+    // Into the framebuffer of another renderer, which follows this one.
+    virtual VORRendererFrame drawWith(VORRendererReserved& other, const ZDRVector2& size)
+    {
+        return other.drawOffscreen(size);
+    }
 
     const HBRef<VORRenderer> renderer;
     // Hears the renderer, and tells the delegate that the view or layer draws.

@@ -161,7 +161,12 @@ void LayerSource::draw(ZDREngineContext* context, const HBRef<VORScene>& scene, 
     if (!own.offscreenFramebuffer)
         return;
     own.engineContext()->sceneHasChanged = true;
-    VORRendererFrame frame = VORLayerReserved::of(layer).drawWith(own, scene, whole, time);
+    // Whoever draws the layer by itself may hold its renderer's lock and wait for the scene. So
+    // that lock isn't taken here. The layer may just get another scene.
+    auto& shown = VORRendererReserved::of(layer->renderer());
+    shown.advanceClock(time);
+    own.follow(shown, scene, time);
+    VORRendererFrame frame = VORLayerReserved::of(layer).drawWith(own, whole);
     copyUpsideDown(own.offscreenFramebuffer, framebuffer, whole);
     ZDRRendererContextUnbindFramebuffer(own.engineContext()->rendererContext);
 

@@ -307,3 +307,26 @@ TEST(VORDrawing, RefinesAPictureThatStandsStill)
     runLoopFor(0.1);
     EXPECT_LE(differenceOverWhite(window.picture(), refined), 2);
 }
+
+TEST(VORDrawing, RefinesOnWhilePicturesAreSaved)
+{
+    auto scene = makeSlanted();
+    auto refined = refinedPicture(scene);
+    auto view = VORView::view();
+    view->setPixelFormat(VORView::defaultPixelFormatWithSampleCount(0));
+    view->setScene(scene);
+    ViewWindow window(view);
+    ASSERT_TRUE(waitUntil([&] { return window.picture() != nullptr; }));
+    runLoopFor(0.3);
+    auto passes = HBCreate<Passes>();
+    view->setDelegate(passes);
+    view->setJitteringEnabled(true);
+    for (int saved = 0; saved < 3; saved++) {
+        ASSERT_TRUE(waitUntil([&] { return passes->count >= 20 * (saved + 1); }));
+        EXPECT_TRUE(view->renderer()->copySnapshotWithSize({100, 50}));
+    }
+    ASSERT_TRUE(waitUntil([&] { return passes->count >= 1 + 81 + 3; }));
+    runLoopFor(0.1);
+    EXPECT_EQ(passes->count, 1 + 81 + 3);
+    EXPECT_LE(differenceOverWhite(window.picture(), refined), 2);
+}

@@ -35,14 +35,18 @@ static HBRef<VORLayer> makeLayer(const HBRef<VORScene>& scene)
 }
 
 // A red pixel there, and a white one above or below.
-static bool isRedBetween(GdkPaintable* paintable, size_t first, size_t last)
+static bool isRedBetween(const uint32_t* pixels, size_t first, size_t last)
 {
-    auto pixels = picture(paintable);
     for (size_t y = 0; y < 64; y++) {
         if (pixels[y * 64 + 32] != (y >= first && y <= last ? 0xFFFF0000 : 0xFFFFFFFF))
             return false;
     }
     return true;
+}
+
+static bool isRedBetween(GdkPaintable* paintable, size_t first, size_t last)
+{
+    return isRedBetween(picture(paintable).data(), first, last);
 }
 
 TEST(VORLayerPaintable, ShowsOneSceneInTwoPoses)
@@ -65,6 +69,9 @@ TEST(VORLayerPaintable, ShowsOneSceneInTwoPoses)
     EXPECT_TRUE(waitUntil([&] { return isRedBetween(paintable, 16, 47); }));
     runLoopFor(0.1);
     EXPECT_TRUE(isRedBetween(paintable, 16, 47));
+    auto saved = layer->renderer()->copySnapshotWithSize({64, 64});
+    ASSERT_TRUE(saved);
+    EXPECT_TRUE(isRedBetween(reinterpret_cast<const uint32_t*>(saved->bytes()), 16, 47));
     EXPECT_TRUE(isRedBetween(otherPaintable, 0, 31));
     EXPECT_TRUE(isRedBetween(kept, 0, 31));
     g_object_unref(kept);

@@ -4,6 +4,7 @@
 #include "TemporaryFolder.h"
 #include "ViewWindow.h"
 
+#include <algorithm>
 #include <fstream>
 #include <thread>
 
@@ -13,6 +14,61 @@ TEST(VORView, ShowsItsSceneInAWindow)
     view->setScene(makeHalf());
     ViewWindow window(view);
     EXPECT_TRUE(waitUntil([&] { return showsHalf(window.picture()); }));
+}
+
+// A green plane stands behind the red one and is drawn after it.
+TEST(VORView, IsSavedInAnySizeWhileItDraws)
+{
+    auto scene = makeHalf();
+    auto front = scene->rootNode()->childNodeWithName("half"_hb), back = front->clone();
+    back->setGeometry(front->geometry()->copy());
+    auto green = VORMaterial::materialWithColor(HGColorCreate(0, 1, 0));
+    green->setLightingModelName(VORLightingModelConstant);
+    back->geometry()->setFirstMaterial(green);
+    back->setPosition({0, 0.5, -1});
+    scene->rootNode()->addChildNode(back);
+    auto view = VORView::view();
+    view->setScene(scene);
+    ViewWindow window(view);
+    ASSERT_TRUE(waitUntil([&] { return showsHalf(window.picture()); }));
+    for (int side : {16, 64, 200, 64}) {
+        view->setNeedsDisplay();
+        auto picture = view->renderer()->copySnapshotWithSize({double(side), double(side)});
+        ASSERT_TRUE(picture);
+        auto pixels = reinterpret_cast<const uint32_t*>(picture->bytes());
+        int64_t half = side * side / 2;
+        EXPECT_EQ(std::count(pixels, pixels + half, 0xFFFF0000), half) << side;
+        EXPECT_EQ(std::count(pixels + half, pixels + 2 * half, 0xFFFFFFFF), half) << side;
+    }
+    runLoopFor(0.1);
+    EXPECT_TRUE(showsHalf(window.picture()));
+}
+
+namespace {
+
+// Saves what the view shows from within its first frame.
+struct Photographer : VORSceneRendererDelegate {
+    void rendererDidRenderScene(VORSceneRenderer& renderer, const HBRef<VORScene>&, double) override
+    {
+        if (!std::exchange(hasBegun, true))
+            picture =
+                HBCast<VORView>(renderer.object())->renderer()->copySnapshotWithSize({64, 64});
+    }
+    bool hasBegun = false;
+    HBRef<HGImage> picture;
+};
+
+} // namespace
+
+TEST(VORView, CanBeSavedWithinAFrame)
+{
+    auto view = VORView::view();
+    view->setScene(makeHalf());
+    auto photographer = HBCreate<Photographer>();
+    view->setDelegate(photographer);
+    ViewWindow window(view);
+    EXPECT_TRUE(waitUntil([&] { return showsHalf(window.picture()); }));
+    EXPECT_TRUE(showsHalf(photographer->picture));
 }
 
 // GTK gives it another size than it asks for, and would stretch the frame.
