@@ -123,11 +123,13 @@ static bool isPermitted(const HBURL* url, const ZDRIOSearch& search)
         && !liesInOneOf(path, search.denied);
 }
 
-// A pipe or a device would keep the reader waiting, or never end.
+// A pipe or a device would keep the reader waiting, or never end, and so would some files of the
+// kernel. The path has no links.
 static bool isReadableFile(const std::string& path)
 {
     std::error_code error;
-    return std::filesystem::is_regular_file(path, error) && HBFileIsReadable(path);
+    return !path.starts_with("/proc/") && !path.starts_with("/sys/")
+        && std::filesystem::is_regular_file(path, error) && HBFileIsReadable(path);
 }
 
 static int32_t askForStatus(const HBURL* url, HBMutableSet* silentHosts)

@@ -141,6 +141,17 @@ TEST(ZDRIOURLLoading, TakesNothingFromSystemFoldersInSafeMode)
     EXPECT_EQ(ZDRIOCopyResolvedImageURL(fileURL(file).get(), safe), nullptr);
 }
 
+// Whoever reads /proc/kmsg waits for the next message.
+TEST(ZDRIOURLLoading, TakesNoFilesOfTheKernel)
+{
+    TemporaryFolder folder;
+    std::filesystem::create_symlink("/proc/version", folder / "link");
+    for (const std::string& path : {std::string("/proc/version"), folder / "link"})
+        EXPECT_EQ(ZDRIOCopyResolvedImageURL(fileURL(path).get(), nullptr), nullptr) << path;
+    std::string other = "/proc/self/root" + folder.write("t.png", "x");
+    EXPECT_EQ(pathOf(ZDRIOCopyResolvedImageURL(fileURL(other).get(), nullptr)), other);
+}
+
 TEST(ZDRIOURLLoading, LetsAnApplicationSupplyTheBytes)
 {
     TemporaryFolder folder;
