@@ -1,5 +1,6 @@
 #include "ZandorIO/collada/ZDRIOColladaReaderInternal.h"
 
+#include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
 #include "ZandorIO/collada/ZDRIOColladaTypesInternal.h"
 #include "ZandorRuntime/Foundation/ZDRArchiveLibrary.h"
 
@@ -8,6 +9,7 @@
 #include <dae/daeMetaElement.h>
 #include <dae/daeMetaElementAttribute.h>
 #include <dae/daeMetaGroup.h>
+#include <dom/domAny.h>
 #include <dom/domCOLLADA.h>
 #include <dom/domCommon_color_or_texture_type.h>
 #include <libxml/parser.h>
@@ -22,6 +24,10 @@ namespace ZDRIOCollada {
 static constexpr std::string_view kNamespace = "http://www.collada.org/2005/11/COLLADASchema";
 static constexpr size_t kMaximumDepth =
     kZDRMaximumArchivedDepth + 64; // of nodes, and what they hold
+// The model copies the names of elements that the schema doesn't know into memory of this size.
+static constexpr size_t kNameSize = 128;
+// Of such an element. To add one, the model looks through the others.
+static constexpr size_t kMaximumUnknownAttributes = 256;
 
 static std::string_view view(const xmlChar* text)
 {
@@ -77,12 +83,14 @@ static void moveTo(daeElement* parent, daeElement* child)
 bool placeElement(daeElement* parent, daeElement* child)
 {
     // Some elements keep no common list, and hold few kinds of others.
-    auto model = parent->getMeta()->getContents() ? parent->getMeta()->getCMRoot() : nullptr;
+    auto type = parent->getMeta();
+    auto model = type->getContents() ? type->getCMRoot() : nullptr;
+    bool holdsAnything = type->getAllowsAny() && !child->getMeta()->getIsAbstract();
     if (auto list = model ? findList(model, child->getMeta()) : nullptr) {
         // A list counts from there for its part in each choice.
         daeUInt order = 0;
         list->placeElement(parent, child, order, list->getCount(parent));
-    } else if (!model || !isInGroup(model, child)) {
+    } else if (!holdsAnything && (!model || !isInGroup(model, child))) {
         // The schema allows one or the other. Where a tool writes both, the texture shows.
         if (child->typeID() == domCommon_color_or_texture_type_complexType::domTexture::ID()) {
             if (auto color = parent->getChild("color"))
@@ -93,6 +101,32 @@ bool placeElement(daeElement* parent, daeElement* child)
     moveTo(parent, child);
     child->setDocument(parent->getDocument());
     return true;
+}
+
+daeElementRef copyElement(daeElement* element, const std::string& suffix)
+{
+    // Each element that the schema doesn't know has a type of its own.
+    bool isUnknown = element->typeID() == domAny::ID();
+    auto type = isUnknown ? domAny::registerElement(*element->getDAE()) : element->getMeta();
+    daeElementRef copy = type->create();
+    if (std::string_view(element->getElementName()) != copy->getElementName())
+        copy->setElementName(element->getElementName());
+    auto& attributes = element->getMeta()->getMetaAttributes();
+    for (size_t i = 0; i < attributes.getCount(); i++) {
+        if (isUnknown)
+            copy->setAttribute(attributes[i]->getName(), element->getAttribute(i).c_str());
+        else
+            attributes[i]->copy(copy, element);
+    }
+    if (isUnknown)
+        copy->setCharData(element->getCharData());
+    else if (auto value = element->getCharDataObject())
+        value->copy(copy, element);
+    if (std::string id = getAttribute(copy, "id"); !id.empty() && !suffix.empty())
+        copy->setAttribute("id", (id + suffix).c_str());
+    for (auto child : getChildren(element))
+        placeElement(copy, copyElement(child, suffix));
+    return copy;
 }
 
 // The lists of elements of one type have types of their own.
@@ -139,11 +173,13 @@ void removeElements(const std::vector<daeElement*>& elements)
 struct Parser {
     Reader& reader;
     const daeURI& uri;
+    bool makesElements = true; // else it finds out whether the text can be read to its end
     xmlParserCtxt* context = nullptr;
     daeDocument* document = nullptr;
     std::vector<daeElement*> open{};
-    size_t skippedLevels = 0; // below an element that is left out
-    std::string text{};       // of the innermost open element
+    size_t skippedLevels = 0;                   // below an element that is left out
+    std::string text{};                         // of the innermost open element
+    std::map<std::string, int> defaultCounts{}; // of attributes, by element
     bool failed = false;
 
     void fail(const char* message)
@@ -182,6 +218,8 @@ void Parser::setAttributes(daeElement* element, int count, const xmlChar** attri
             reinterpret_cast<const char*>(attributes[3]), size_t(attributes[4] - attributes[3]));
         if (auto attribute = element->getAttributeObject(name.c_str()))
             value = prepare(std::move(value), attribute);
+        else if (element->getAttributeCount() >= kMaximumUnknownAttributes)
+            continue;
         element->setAttribute(name.c_str(), value.c_str());
     }
 }
@@ -193,6 +231,11 @@ daeElementRef Parser::makeElement(const std::string& name, std::string_view spac
         bool isCollada = name == "COLLADA" && (space.empty() || space == kNamespace);
         return isCollada ? reader.rootType->create() : nullptr;
     }
+    // The model would take an "any" in an unknown element for one of the same type, and free that
+    // twice.
+    bool isMistaken = name == "any" && open.back()->typeID() == domAny::ID();
+    if (name.size() >= kNameSize || isMistaken)
+        return nullptr;
     auto parent = open.back()->getMeta();
     bool holdsOnlyText = !parent->getCMRoot() && !parent->getAllowsAny();
     return holdsOnlyText ? nullptr : parent->create(name.c_str());
@@ -203,7 +246,7 @@ void Parser::begin(
 {
     if (open.size() + skippedLevels >= kMaximumDepth)
         return fail("The elements are nested too deeply");
-    if (skippedLevels) {
+    if (skippedLevels || !makesElements) {
         skippedLevels++;
         return;
     }
@@ -261,14 +304,17 @@ static Parser& parser(void* context)
     return *static_cast<Parser*>(context);
 }
 
+// The defaults that a document declares stand behind an element's own attributes. They are left
+// out: one long text would come with each element.
 static void beginElement(void* context, const xmlChar* name, const xmlChar* prefix,
-    const xmlChar* space, int, const xmlChar**, int attributeCount, int, const xmlChar** attributes)
+    const xmlChar* space, int, const xmlChar**, int attributeCount, int defaultCount,
+    const xmlChar** attributes)
 {
     std::string fullName(view(name));
     if (prefix && view(space) != kNamespace)
         fullName = std::string(view(prefix)) + ":" + fullName;
     if (!parser(context).failed)
-        parser(context).begin(fullName, view(space), attributeCount, attributes);
+        parser(context).begin(fullName, view(space), attributeCount - defaultCount, attributes);
 }
 
 static void endElement(void* context, const xmlChar*, const xmlChar*, const xmlChar*)
@@ -296,20 +342,50 @@ static void refuseUnparsedEntity(
     parser(context).fail("The document declares entities");
 }
 
+// For each element, the parser compares all defaults that are declared for it with each other.
+static void countDefault(void* context, const xmlChar* element, const xmlChar*, int, int,
+    const xmlChar* value, xmlEnumeration* choice)
+{
+    static constexpr int kMaximumDefaults = 64;
+    xmlFreeEnumeration(choice);
+    if (value && ++parser(context).defaultCounts[std::string(view(element))] > kMaximumDefaults)
+        parser(context).fail("The document declares too many attributes");
+}
+
 static void reportError(void*, xmlErrorPtr error)
 {
     if (error->level == XML_ERR_FATAL && error->message)
         daeErrorHandler::get()->handleError(error->message);
 }
 
+static bool hasMany(std::string_view text, char character)
+{
+    static constexpr size_t kMany = 20'000;
+    size_t count = 0;
+    for (size_t at = 0; count < kMany && (at = text.find(character, at)) != text.npos; at++)
+        count++;
+    return count == kMany;
+}
+
+// In a tag that doesn't end within a piece. The parser compares all of them with each other.
+static bool hasTooManyAttributes(const xmlParserCtxt* context)
+{
+    static constexpr std::ptrdiff_t kMaximumAttributes = 10'000;
+    return context->instate == XML_PARSER_START_TAG
+        && std::count(context->input->cur, context->input->end, '=') > kMaximumAttributes;
+}
+
 // In pieces: the parser has a limit for the length of one text, but none for that of a document.
 static bool parse(xmlParserCtxt* context, std::string_view text)
 {
-    static constexpr size_t kPiece = 1 << 20;
+    // Large ones are quicker, but have room for too many attributes.
+    const size_t length = hasMany(text, '=') ? 1 << 16 : 1 << 20;
     while (!text.empty() && context->wellFormed && !context->disableSAX) {
-        auto piece = text.substr(0, kPiece);
+        auto piece = text.substr(0, length);
         text.remove_prefix(piece.size());
         xmlParseChunk(context, piece.data(), int(piece.size()), 0);
+        if (hasTooManyAttributes(context))
+            parser(context->userData).fail("An element has too many attributes");
     }
     xmlParseChunk(context, nullptr, 0, 1);
     return context->wellFormed;
@@ -322,7 +398,7 @@ static void freeParser(xmlParserCtxt* context)
     xmlFreeParserCtxt(context);
 }
 
-daeDocument* Reader::read(const daeURI& uri, std::string_view text)
+static bool parse(Parser& parser, std::string_view text)
 {
     xmlSAXHandler calls{};
     calls.initialized = XML_SAX2_MAGIC;
@@ -333,22 +409,34 @@ daeDocument* Reader::read(const daeURI& uri, std::string_view text)
     calls.cdataBlock = addText;
     calls.entityDecl = refuseEntity;
     calls.unparsedEntityDecl = refuseUnparsedEntity;
+    calls.attributeDecl = countDefault;
     calls.serror = reportError;
 
-    Parser state{*this, uri};
-    state.text.reserve(text.size()); // no list is longer; what it doesn't need is never touched
     std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> context(
-        xmlCreatePushParserCtxt(&calls, &state, nullptr, 0, nullptr), freeParser);
+        xmlCreatePushParserCtxt(&calls, &parser, nullptr, 0, nullptr), freeParser);
     if (!context)
-        return nullptr;
-    state.context = context.get();
+        return false;
+    parser.context = context.get();
     // Without the second one, "&amp;" in an attribute arrives as "&#38;". There are no other
     // entities.
     xmlCtxtUseOptions(context.get(), XML_PARSE_NONET | XML_PARSE_NOENT);
-    bool isWhole = parse(context.get(), text) && !state.failed && state.document;
-    if (!isWhole && state.document)
-        uri.getDAE()->getDatabase()->removeDocument(state.document);
-    return isWhole ? state.document : nullptr;
+    return parse(context.get(), text) && !parser.failed;
+}
+
+daeDocument* Reader::read(const daeURI& uri, std::string_view text)
+{
+    // To forget an element, the model looks through all of its kind. So it never gets many of a
+    // document that breaks off.
+    Parser check{.reader = *this, .uri = uri, .makesElements = false};
+    if (hasMany(text, '<') && !parse(check, text))
+        return nullptr;
+
+    Parser parser{.reader = *this, .uri = uri};
+    parser.text.reserve(text.size()); // no list is longer; what it doesn't need is never touched
+    bool isWhole = parse(parser, text);
+    if (!isWhole && parser.document)
+        uri.getDAE()->getDatabase()->removeDocument(parser.document);
+    return isWhole ? parser.document : nullptr;
 }
 
 } // namespace ZDRIOCollada

@@ -12,6 +12,8 @@ namespace ZDRIOCollada {
 // Appends a new element to its parent. To find the next one's place, the model looks through all
 // that are there; in some lists that takes cubic time.
 bool placeElement(daeElement* parent, daeElement* child);
+// With all that it holds, for any place. The suffix is for the identifiers in the copy.
+daeElementRef copyElement(daeElement* element, const std::string& suffix = "");
 // Takes elements out of their parents. To forget them, the model looks through all of their kind;
 // so they stay in an <extra> of the document, which nobody reads.
 void removeElements(const std::vector<daeElement*>& elements);

@@ -69,14 +69,14 @@ static double parseExtreme(const char* start, const char* end)
     return isSmall ? 0 : INFINITY;
 }
 
-// "1.2.3" is 12.3.
+// "1.2.3" is 12.3, and "1e0.5" is 1.
 static double parseWithManyPoints(const char* text, const char* end)
 {
     std::string digits(text, std::find_if(text, end, [](char c) { return uint8_t(c) <= ' '; }));
     size_t last = digits.substr(0, digits.find_first_not_of("0123456789.")).rfind('.');
-    while (digits.find('.') != last) {
-        digits.erase(digits.find('.'), 1);
-        last--;
+    if (last != digits.npos) {
+        auto point = digits.begin() + std::ptrdiff_t(last);
+        digits.erase(std::remove(digits.begin(), point, '.'), point);
     }
     double value = 0;
     std::from_chars(digits.data(), digits.data() + digits.size(), value);
@@ -244,8 +244,11 @@ template <class Replace> static std::string replaceAuthority(std::string_view ur
 
 static void replaceAll(std::string& text, std::string_view from, std::string_view to)
 {
-    for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
-        text.replace(at, from.size(), to);
+    std::string result;
+    size_t begin = 0;
+    for (size_t at; (at = text.find(from, begin)) != text.npos; begin = at + from.size())
+        result.append(text, begin, at - begin).append(to);
+    text = result.append(text, begin);
 }
 
 std::string escapeAuthority(std::string_view uri)
@@ -266,7 +269,12 @@ std::string unescapeAuthority(std::string_view uri)
 
 std::string makeURIText(std::string_view text)
 {
+    // Longer than any path of the system. To shorten "a/../b", the model takes quadratic time.
+    static constexpr size_t kLongestWay = 4096;
     text = trim(text);
+    auto way = text.substr(0, text.find_first_of("?#"));
+    if (way.size() > kLongestWay && way.find("..") != way.npos)
+        return "";
     size_t mark = text.find('#');
     std::string path(text.substr(0, mark));
     std::ranges::replace(path, '\\', '/');

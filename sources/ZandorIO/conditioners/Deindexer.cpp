@@ -279,9 +279,13 @@ domGeometry* Deindexer::copyTarget(const Morph& morph, size_t index)
     if (copiedValues > kMaximumCopiedValues)
         return nullptr;
     auto suffix = makeFreeSuffix(target, getAttribute(target, "id"), orders.size());
-    auto copy = target->clone();
+    auto copy = copyElement(target);
     renameAll(copy, suffix);
-    target->getParent()->placeElementAfter(target, copy);
+    auto parent = target->getParent();
+    if (parent->getMeta()->getAllowsAny()) // without the order that the model's function looks at
+        placeElement(parent, copy);
+    else
+        parent->placeElementAfter(target, copy);
 
     auto input = morph.element->getTargets()->getInput_array();
     std::string name = getAttribute(copy, "id");

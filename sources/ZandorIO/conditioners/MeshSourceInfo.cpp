@@ -161,7 +161,7 @@ std::string makeFreeSuffix(daeElement* inDocumentOf, const std::string& identifi
 domSource* copySource(domSource* source, domMesh* mesh, size_t number)
 {
     auto suffix = makeFreeSuffix(mesh, getAttribute(source, "id"), number);
-    auto copy = source->clone(suffix.c_str());
+    auto copy = copyElement(source, suffix);
     placeElement(mesh, copy);
     return static_cast<domSource*>(copy.cast());
 }

@@ -132,15 +132,15 @@ TEST(Deindexer, KeepsMorphTargetsInTheOrderOfTheirBases)
 }
 
 // It has other corners than its base, of which none is at position 1.
-TEST(Deindexer, LeavesTargetsAloneThatAreShownThemselves)
+static void expectCopyOfShownTarget(const std::string& begin, const std::string& end)
 {
     auto geometries =
         makeGeometry("a", {0, 0, 0, 1, 0, 0, 2, 0, 0}, {0, 0, 1, 0, 1, 0}, {0, 0, 1, 1, 2, 0})
         + makeGeometry("t", {10, 0, 0, 11, 0, 0, 12, 0, 0}, {0, 0, 1, 0, 1, 0}, {2, 1, 0, 0, 2, 0});
     Documents documents;
     auto root = deindex(documents,
-        "<library_geometries>" + geometries + "</library_geometries><library_controllers>"
-            + makeMorph("m", "a", "t")
+        "<library_geometries>" + begin + geometries + end
+            + "</library_geometries><library_controllers>" + makeMorph("m", "a", "t")
             + "</library_controllers><library_nodes><node><instance_geometry url=\"#t\"/></node>"
               "</library_nodes>");
     auto mesh = static_cast<domGeometry*>(findElementWithID(root, "t"))->getMesh();
@@ -158,6 +158,12 @@ TEST(Deindexer, LeavesTargetsAloneThatAreShownThemselves)
     std::string source = ZDRIOCollada::getAttribute(copy->getMesh()->getSource_array()[0], "id");
     EXPECT_EQ(valuesOf(root, "ap"), (std::vector<double>{0, 0, 0, 1, 0, 0, 2, 0, 0}));
     EXPECT_EQ(valuesOf(root, source), (std::vector<double>{10, 0, 0, 11, 0, 0, 12, 0, 0}));
+}
+
+TEST(Deindexer, LeavesTargetsAloneThatAreShownThemselves)
+{
+    expectCopyOfShownTarget("", "");
+    expectCopyOfShownTarget("<extra><technique>", "</technique></extra>"); // where anything may be
 }
 
 TEST(Deindexer, AcceptsTargetsThatHaveOnlyPositions)

@@ -18,9 +18,20 @@ static std::string inLibrary(const std::string& text)
         + text + "</source></mesh></geometry></library_geometries></COLLADA>";
 }
 
-static domCOLLADA* openText(Documents& documents, const std::string& text)
+static domCOLLADA* openText(
+    Documents& documents, const std::string& text, const char* url = "file:///nowhere/a.dae")
 {
-    return documents.open(HBURLCreate("file:///nowhere/a.dae").get(), text);
+    return documents.open(HBURLCreate(url).get(), text);
+}
+
+static std::string nest(int depth)
+{
+    std::string begin, end;
+    for (int i = 0; i < depth; i++) {
+        begin += "<node>";
+        end += "</node>";
+    }
+    return "<COLLADA><library_nodes>" + begin + end + "</library_nodes></COLLADA>";
 }
 
 TEST(ZDRIOColladaDocuments, NumbersAreReadInAnyLocale)
@@ -28,12 +39,12 @@ TEST(ZDRIOColladaDocuments, NumbersAreReadInAnyLocale)
     GermanLocale locale;
     Documents documents;
     auto root = openText(documents,
-        inLibrary("<float_array id=\"f\" count=\"10\">+2 .5 5. 1E+2 12abc -INF 1.2.3 -34,5e1 1, 2"
-                  "</float_array>"));
+        inLibrary("<float_array id=\"f\" count=\"11\">+2 .5 5. 1E+2 12abc -INF 1.2.3 -34,5e1 1, 2 "
+                  "3e0.5</float_array>"));
     ASSERT_TRUE(root);
     auto source = documents.dae().getDatabase()->typeLookup<domSource>().at(0);
     const auto& values = source->getFloat_array()->getValue();
-    const double expected[] = {2, 0.5, 5, 100, 12, -INFINITY, 12.3, -345, 1, 2};
+    const double expected[] = {2, 0.5, 5, 100, 12, -INFINITY, 12.3, -345, 1, 2, 3};
     ASSERT_EQ(values.getCount(), std::size(expected));
     for (size_t i = 0; i < std::size(expected); i++)
         EXPECT_EQ(values[i], expected[i]) << i;
@@ -41,22 +52,39 @@ TEST(ZDRIOColladaDocuments, NumbersAreReadInAnyLocale)
 
 TEST(ZDRIOColladaDocuments, RefuseWhatIsNoWholeDocument)
 {
-    std::string nodes;
+    std::string attributes, defaults;
     for (int i = 0; i < 100000; i++)
-        nodes += "<node>";
+        attributes += " a" + std::to_string(i) + "=\"\"";
+    for (int i = 0; i < 1000; i++)
+        defaults += " a" + std::to_string(i) + " CDATA \"\"";
     const std::string cases[] = {
         inLibrary("").substr(0, 100),
         "<html/>",
         "<COLLADA xmlns=\"http://www.collada.org/2008/03/COLLADASchema\"/>",
         "<!DOCTYPE COLLADA [<!ENTITY a \"b\">]><COLLADA/>",
-        "<COLLADA><library_visual_scenes><visual_scene>" + nodes,
+        "<!DOCTYPE COLLADA [<!ATTLIST COLLADA" + defaults + ">]><COLLADA/>",
+        "<COLLADA" + attributes + "/>",
+        "<COLLADA><library_nodes><node/></COLLADA>",
+        nest(1087),
+        nest(100000),
         "",
     };
     for (const auto& text : cases) {
         Documents documents;
         EXPECT_FALSE(openText(documents, text)) << text.substr(0, 100);
         EXPECT_TRUE(documents.roots().empty());
+        ASSERT_TRUE(openText(documents, "<COLLADA/>"));
+        EXPECT_FALSE(openText(documents, text, "file:///nowhere/b.dae")) << text.substr(0, 100);
+        EXPECT_EQ(documents.roots().size(), 1u);
+        EXPECT_TRUE(documents.dae().getDatabase()->typeLookup<domNode>().empty());
     }
+}
+
+TEST(ZDRIOColladaDocuments, AreNestedAsDeeplyBesideOthers)
+{
+    Documents documents;
+    EXPECT_TRUE(openText(documents, nest(1086)));
+    EXPECT_TRUE(openText(documents, nest(1086), "file:///nowhere/b.dae"));
 }
 
 TEST(ZDRIOColladaDocuments, KeepNamesAndTextsWhole)
@@ -90,6 +118,51 @@ TEST(ZDRIOColladaDocuments, ReadNamesThatAreNotInTheEncodingThatTheyClaim)
     EXPECT_STREQ(nodes[1]->getName(), "W\u00FCrfel \u0081");
 }
 
+// Behind the memory for a name, others lie. An "any" would be freed twice.
+TEST(ZDRIOColladaDocuments, LeaveOutNamesThatTheModelCannotHold)
+{
+    Documents documents;
+    std::string longest(127, 'a');
+    auto root = openText(documents,
+        "<COLLADA><extra><technique><a" + longest + "/><" + longest + "><any id=\"b\"/></" + longest
+            + "></technique></extra></COLLADA>");
+    ASSERT_TRUE(root);
+    auto children = ZDRIOCollada::getChildren(root->getExtra_array()[0]->getTechnique_array()[0]);
+    ASSERT_EQ(children.size(), 1u);
+    EXPECT_EQ(children[0]->getElementName(), longest);
+    EXPECT_TRUE(ZDRIOCollada::getChildren(children[0]).empty());
+}
+
+// To add one, the model looks through those that are there.
+TEST(ZDRIOColladaDocuments, LeaveOutUnknownAttributesBeyondHundreds)
+{
+    std::string many;
+    for (int i = 0; i < 5000; i++)
+        many += " a" + std::to_string(i) + "=\"b\"";
+    Documents documents;
+    auto root = openText(documents,
+        "<COLLADA><extra><technique" + many + " profile=\"c\"><unknown" + many
+            + "/></technique></extra></COLLADA>");
+    ASSERT_TRUE(root);
+    auto technique = root->getExtra_array()[0]->getTechnique_array()[0];
+    EXPECT_STREQ(technique->getProfile(), "c");
+    auto unknown = ZDRIOCollada::getChild(technique, "unknown");
+    EXPECT_EQ(ZDRIOCollada::getAttribute(unknown, "a255"), "b");
+    EXPECT_EQ(ZDRIOCollada::getAttribute(unknown, "a256"), "");
+}
+
+// Else a million letters there are a million for each node.
+TEST(ZDRIOColladaDocuments, LeaveOutAttributesThatOnlyTheirHeadHas)
+{
+    Documents documents;
+    ASSERT_TRUE(openText(documents,
+        "<!DOCTYPE COLLADA [<!ATTLIST node name CDATA \"a\">]><COLLADA><library_nodes>"
+        "<node id=\"b\"/></library_nodes></COLLADA>"));
+    auto node = documents.dae().getDatabase()->typeLookup<domNode>().at(0);
+    EXPECT_EQ(ZDRIOCollada::getAttribute(node, "id"), "b");
+    EXPECT_EQ(ZDRIOCollada::getAttribute(node, "name"), "");
+}
+
 // UTF-16 has zeros from its first letter on.
 TEST(ZDRIOColladaDocuments, EndAtTheZeroOfTheirString)
 {
@@ -102,7 +175,7 @@ TEST(ZDRIOColladaDocuments, EndAtTheZeroOfTheirString)
     }
 }
 
-// The schema has a choice or a group in each of these places.
+// The schema has a choice, a group or anything at all in each of these places.
 TEST(ZDRIOColladaDocuments, HoldAnyNumberOfElements)
 {
     const std::tuple<const char*, const char*, const char*> cases[] = {
@@ -110,6 +183,7 @@ TEST(ZDRIOColladaDocuments, HoldAnyNumberOfElements)
         {"<library_animations><animation>", "<channel/>", "</animation></library_animations>"},
         {"<library_effects><effect><profile_GLSL><technique><pass>", "<blend_func/>",
             "</pass></technique></profile_GLSL></effect></library_effects>"},
+        {"<extra><technique>", "<anything/>", "</technique></extra>"},
     };
     for (auto [begin, element, end] : cases) {
         std::string text = std::string("<COLLADA>") + begin;
@@ -123,6 +197,23 @@ TEST(ZDRIOColladaDocuments, HoldAnyNumberOfElements)
             children = ZDRIOCollada::getChildren(children[0]);
         EXPECT_EQ(children.size(), 20000u) << begin;
     }
+}
+
+TEST(ZDRIOColladaDocuments, CopyElementsWithAllThatTheyHold)
+{
+    std::string blending;
+    for (int i = 0; i < 2000; i++)
+        blending += "<blend_func/>";
+    Documents documents;
+    ASSERT_TRUE(openText(documents,
+        inLibrary("<float_array id=\"f\" count=\"2\">1 2</float_array><technique profile=\"a\">"
+                  "<b id=\"c\" d=\"e\">text<b/></b><profile_GLSL><technique><pass>"
+            + blending + "</pass></technique></profile_GLSL></technique>")));
+    auto source = documents.dae().getDatabase()->typeLookup<domSource>().at(0);
+    EXPECT_EQ(daeElement::compare(*source, *ZDRIOCollada::copyElement(source)), 0);
+    auto other = ZDRIOCollada::copyElement(source, "-2");
+    EXPECT_STREQ(other->getID(), "s-2");
+    EXPECT_STREQ(ZDRIOCollada::getChild(other, "float_array")->getID(), "f-2");
 }
 
 TEST(ZDRIOColladaDocuments, MakeReferencesOfPaths)
@@ -141,6 +232,7 @@ TEST(ZDRIOColladaDocuments, MakeReferencesOfPaths)
         {"file:///maps/wood.png", "file:///maps/wood.png"},
         {"#a\\b c", "#a%5Cb%20c"},
         {"http://me:key@host:8080/a:b.png", "http://me%3Akey%40host%3A8080/a:b.png"},
+        {std::string(5000, 'a') + "/../b.dae#c", ""}, // which would keep the model busy
         {"", ""},
     };
     for (const auto& [text, expected] : cases)
