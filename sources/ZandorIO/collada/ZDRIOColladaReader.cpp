@@ -28,6 +28,8 @@ static constexpr size_t kMaximumDepth =
 static constexpr size_t kNameSize = 128;
 // Of such an element. To add one, the model looks through the others.
 static constexpr size_t kMaximumUnknownAttributes = 256;
+// Of an element that may hold anything. Nobody here asks for more, and each takes a kilobyte.
+static constexpr size_t kMaximumFreeChildren = 25'000;
 
 static std::string_view view(const xmlChar* text)
 {
@@ -238,7 +240,9 @@ daeElementRef Parser::makeElement(const std::string& name, std::string_view spac
         return nullptr;
     auto parent = open.back()->getMeta();
     bool holdsOnlyText = !parent->getCMRoot() && !parent->getAllowsAny();
-    return holdsOnlyText ? nullptr : parent->create(name.c_str());
+    bool isFull = parent->getAllowsAny() && parent->getContents()
+        && getContents(open.back()).getCount() >= kMaximumFreeChildren;
+    return holdsOnlyText || isFull ? nullptr : parent->create(name.c_str());
 }
 
 void Parser::begin(

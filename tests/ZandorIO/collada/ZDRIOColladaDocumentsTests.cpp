@@ -151,6 +151,20 @@ TEST(ZDRIOColladaDocuments, LeaveOutUnknownAttributesBeyondHundreds)
     EXPECT_EQ(ZDRIOCollada::getAttribute(unknown, "a256"), "");
 }
 
+// Each takes a kilobyte and more.
+TEST(ZDRIOColladaDocuments, LeaveOutUnknownElementsBeyondThousands)
+{
+    std::string many;
+    for (int i = 0; i < 30000; i++)
+        many += "<unknown/>";
+    Documents documents;
+    auto root = openText(
+        documents, "<COLLADA><extra><technique>" + many + "</technique></extra></COLLADA>");
+    ASSERT_TRUE(root);
+    auto technique = root->getExtra_array()[0]->getTechnique_array()[0];
+    EXPECT_EQ(ZDRIOCollada::getChildren(technique).size(), 25000u);
+}
+
 // Else a million letters there are a million for each node.
 TEST(ZDRIOColladaDocuments, LeaveOutAttributesThatOnlyTheirHeadHas)
 {
