@@ -140,7 +140,6 @@ static void commit(const ZDRAnimationManager* manager, ZDRAnimationNode* node)
     ZDRAnimationStack* stack = node->stack;
     if (!stack || stack->modelValue->isAway || !isToBeCommitted(node))
         return;
-    stack->isShowing = true; // the object gets the new value when nothing animates it any more
     HBRef<ZDRModelTarget> target = stack->target;
     auto nodes = stack->nodes; // callbacks may take them out
     ZDRModelInfo place{
@@ -152,6 +151,8 @@ static void commit(const ZDRAnimationManager* manager, ZDRAnimationNode* node)
         if (!isToBeCommitted(each))
             continue;
         each->weight = ZDRAnimationNodeGetWeightAtTime(each, each->lastTime);
+        // The object gets the new value when nothing animates it any more.
+        stack->isShowing |= each->weight > 0;
         ZDRAnimationNodeChangeValue(each, target, &bytes);
         each->committedValue = value;
     }

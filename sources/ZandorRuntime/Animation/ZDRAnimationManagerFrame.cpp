@@ -316,12 +316,15 @@ static bool applyRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
 
 // The whole
 
-// Whether it will not be seen again. Some stay in their stack when they are over.
+// Whether it will not be seen again. Some stay in their stack when they are over. One that doesn't
+// fill may still be active at its very end, or until it has been committed.
 static bool isGone(const ZDRAnimationNode* node)
 {
     static constexpr uint32_t kGone = kZDRAnimationNodeRemoved | kZDRAnimationNodeOvertaken;
     static constexpr uint32_t kIsOver = kZDRAnimationNodeCompleted | kZDRAnimationNodeOver;
-    return node->flags & kGone || (node->flags & (kIsOver | kZDRAnimationNodeActive)) == kIsOver;
+    bool isHeld =
+        node->flags & kZDRAnimationNodeActive && node->animation->flags & kZDRAnimationFillForwards;
+    return node->flags & kGone || ((node->flags & kIsOver) == kIsOver && !isHeld);
 }
 
 // Of the last animation that is to stay; 0 for none. What is only added to others stays with them:

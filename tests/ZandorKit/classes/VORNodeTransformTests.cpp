@@ -499,19 +499,42 @@ TEST(VORNode, FloatsOnWhileItMoves)
 // One that stays after its end has no value, and what is added to it is seen on others.
 TEST(VORNode, FloatsAboveAnimationsThatAreNewerThanOneThatIsOver)
 {
+    for (bool commits : {false, true}) {
+        auto node = VORNode::node();
+        ShownTree tree(node);
+        auto jump = makeMove("position.y"_hb, 9., 9.), floating = makeMove("position.y"_hb, 3., 3.);
+        jump->duration = 1;
+        jump->removedOnCompletion = false;
+        jump->commitsOnCompletion = commits;
+        floating->additive = true;
+        node->addAnimation(jump);
+        node->addAnimation(makeMove("position"_hb, VORVector3{1, 1, 1}, VORVector3{1, 1, 1}));
+        node->addAnimation(floating);
+        VORTransaction::flush();
+        for (double time : {0.5, 1., 1.5, 2.}) {
+            tree.frame(time);
+            tree.tellEnds();
+        }
+        expectNear(node->presentationNode()->position(), {1, 4, 1});
+    }
+}
+
+// What has lost its influence leaves the object to the others, also until the next frame.
+TEST(VORNode, StaysWhereItIsSeenWhenAnAnimationHasFadedOut)
+{
     auto node = VORNode::node();
     ShownTree tree(node);
-    auto jump = makeMove("position.y"_hb, 9., 9.), floating = makeMove("position.y"_hb, 3., 3.);
-    jump->duration = 1;
-    jump->removedOnCompletion = false;
-    floating->additive = true;
-    node->addAnimation(jump);
-    node->addAnimation(makeMove("position"_hb, VORVector3{1, 1, 1}, VORVector3{1, 1, 1}));
-    node->addAnimation(floating);
+    auto sway = makeMove("position.x"_hb, 0., 5.);
+    sway->duration = 1;
+    sway->fadeOutDuration = 0.5;
+    sway->commitsOnCompletion = true;
+    node->addAnimation(makeMove("position"_hb, VORVector3{1, 2, 3}, VORVector3{1, 2, 3}));
+    node->addAnimation(sway);
     VORTransaction::flush();
-    for (double time : {0.5, 1.5, 2.})
+    for (double time : {0.5, 1.5})
         tree.frame(time);
-    expectNear(node->presentationNode()->position(), {1, 4, 1});
+    tree.tellEnds();
+    expectNear(node->presentationNode()->position(), {1, 2, 3});
 }
 
 TEST(VORNode, TellsObserversOfAllThatChanges)
