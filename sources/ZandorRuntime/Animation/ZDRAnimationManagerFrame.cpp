@@ -316,31 +316,35 @@ static bool applyRun(ZDRAnimationManager* manager, ZDRAnimationStack* stack)
 
 // The whole
 
-// Whether it will not be seen again. Some stay in their stack when they are over. One that doesn't
-// fill may still be active at its very end, or until it has been committed.
-static bool isGone(const ZDRAnimationNode* node)
+// Some stay in their stack then. One that doesn't fill may still be active: at its very end, or
+// until it has been committed.
+static bool isOver(const ZDRAnimationNode* node)
 {
-    static constexpr uint32_t kGone = kZDRAnimationNodeRemoved | kZDRAnimationNodeOvertaken;
     static constexpr uint32_t kIsOver = kZDRAnimationNodeCompleted | kZDRAnimationNodeOver;
     bool isHeld =
         node->flags & kZDRAnimationNodeActive && node->animation->flags & kZDRAnimationFillForwards;
-    return node->flags & kGone || ((node->flags & kIsOver) == kIsOver && !isHeld);
+    return (node->flags & kIsOver) == kIsOver && !isHeld;
 }
 
 // Of the last animation that is to stay; 0 for none. What is only added to others stays with them:
-// it must not bring them to the top again.
+// it must not bring them to the top again. What is over counts when nothing else is left, since
+// another renderer may be behind.
 static uint64_t numberOf(const ZDRAnimationStack* stack)
 {
-    uint64_t number = 0;
+    static constexpr uint32_t kGone = kZDRAnimationNodeRemoved | kZDRAnimationNodeOvertaken;
+    uint64_t number = 0, numberOfPast = 0;
     for (size_t i = stack->nodes.size(); i-- > 0;) {
         const ZDRAnimationNode* node = stack->nodes[i];
-        if (isGone(node))
+        if (node->flags & kGone)
             continue;
-        if (!ZDRAnimationGetAdditive(node->animation))
+        if (isOver(node))
+            numberOfPast = std::max(numberOfPast, node->number);
+        else if (!ZDRAnimationGetAdditive(node->animation))
             return node->number;
-        number = std::max(number, node->number);
+        else
+            number = std::max(number, node->number);
     }
-    return number;
+    return number ? number : numberOfPast;
 }
 
 // The others stay at their places.

@@ -519,6 +519,23 @@ TEST(VORNode, FloatsAboveAnimationsThatAreNewerThanOneThatIsOver)
     }
 }
 
+// Another renderer may be behind the one that has seen the end.
+TEST(VORNode, IsSeenWhereItWasAtAnEarlierTime)
+{
+    auto node = VORNode::node();
+    ShownTree tree(node);
+    auto jump = makeMove("position.y"_hb, 9., 9.);
+    jump->duration = 1;
+    jump->removedOnCompletion = false;
+    node->addAnimation(makeMove("position"_hb, VORVector3{1, 1, 1}, VORVector3{1, 1, 1}));
+    node->addAnimation(jump);
+    VORTransaction::flush();
+    for (auto [time, y] : {std::pair(0.5, 9.), {1.5, 1.}, {0.75, 9.}}) {
+        tree.frame(time);
+        EXPECT_EQ(node->presentationNode()->position().y, y) << time;
+    }
+}
+
 // What has lost its influence leaves the object to the others, also until the next frame.
 TEST(VORNode, StaysWhereItIsSeenWhenAnAnimationHasFadedOut)
 {
