@@ -28,8 +28,8 @@ static constexpr size_t kMaximumDepth =
 static constexpr size_t kNameSize = 128;
 // Of such an element. To add one, the model looks through the others.
 static constexpr size_t kMaximumUnknownAttributes = 256;
-// Of an element that may hold anything. Nobody here asks for more, and each takes a kilobyte.
-static constexpr size_t kMaximumFreeChildren = 25'000;
+// Of all elements. For each one, the parser looks through those that are declared around it.
+static constexpr int kMaximumNamespaces = 1000;
 
 static std::string_view view(const xmlChar* text)
 {
@@ -179,9 +179,10 @@ struct Parser {
     xmlParserCtxt* context = nullptr;
     daeDocument* document = nullptr;
     std::vector<daeElement*> open{};
-    size_t skippedLevels = 0;                   // below an element that is left out
-    std::string text{};                         // of the innermost open element
-    std::map<std::string, int> defaultCounts{}; // of attributes, by element
+    size_t skippedLevels = 0;    // below an element that is left out
+    std::string text{};          // of the innermost open element
+    size_t freeElementsLeft = 0; // that may still come where the schema allows anything
+    int declaredDefaults = 0;    // of attributes
     bool failed = false;
 
     void fail(const char* message)
@@ -240,9 +241,10 @@ daeElementRef Parser::makeElement(const std::string& name, std::string_view spac
         return nullptr;
     auto parent = open.back()->getMeta();
     bool holdsOnlyText = !parent->getCMRoot() && !parent->getAllowsAny();
-    bool isFull = parent->getAllowsAny() && parent->getContents()
-        && getContents(open.back()).getCount() >= kMaximumFreeChildren;
-    return holdsOnlyText || isFull ? nullptr : parent->create(name.c_str());
+    if (holdsOnlyText || (parent->getAllowsAny() && !freeElementsLeft))
+        return nullptr;
+    freeElementsLeft -= parent->getAllowsAny();
+    return parent->create(name.c_str());
 }
 
 void Parser::begin(
@@ -250,6 +252,8 @@ void Parser::begin(
 {
     if (open.size() + skippedLevels >= kMaximumDepth)
         return fail("The elements are nested too deeply");
+    if (context->nsNr > 2 * kMaximumNamespaces) // a prefix and an address for each
+        return fail("The document has too many namespaces");
     if (skippedLevels || !makesElements) {
         skippedLevels++;
         return;
@@ -347,12 +351,12 @@ static void refuseUnparsedEntity(
 }
 
 // For each element, the parser compares all defaults that are declared for it with each other.
-static void countDefault(void* context, const xmlChar* element, const xmlChar*, int, int,
+static void countDefault(void* context, const xmlChar*, const xmlChar*, int, int,
     const xmlChar* value, xmlEnumeration* choice)
 {
     static constexpr int kMaximumDefaults = 64;
     xmlFreeEnumeration(choice);
-    if (value && ++parser(context).defaultCounts[std::string(view(element))] > kMaximumDefaults)
+    if (value && ++parser(context).declaredDefaults > kMaximumDefaults)
         parser(context).fail("The document declares too many attributes");
 }
 
@@ -362,30 +366,24 @@ static void reportError(void*, xmlErrorPtr error)
         daeErrorHandler::get()->handleError(error->message);
 }
 
-static bool hasMany(std::string_view text, char character)
-{
-    static constexpr size_t kMany = 20'000;
-    size_t count = 0;
-    for (size_t at = 0; count < kMany && (at = text.find(character, at)) != text.npos; at++)
-        count++;
-    return count == kMany;
-}
-
-// In a tag that doesn't end within a piece. The parser compares all of them with each other.
+// In a tag, or in declarations before the first one, that go beyond a piece. The parser compares
+// all of them with each other.
 static bool hasTooManyAttributes(const xmlParserCtxt* context)
 {
-    static constexpr std::ptrdiff_t kMaximumAttributes = 10'000;
+    static constexpr std::ptrdiff_t kMaximumAttributes = 10'000, kLongestDeclarations = 1 << 15;
+    auto begin = context->input->cur, end = context->input->end;
+    if (context->instate == XML_PARSER_DTD || context->progressive == XML_PARSER_DTD)
+        return end - begin > kLongestDeclarations;
     return context->instate == XML_PARSER_START_TAG
-        && std::count(context->input->cur, context->input->end, '=') > kMaximumAttributes;
+        && std::count(begin, end, '=') > kMaximumAttributes;
 }
 
 // In pieces: the parser has a limit for the length of one text, but none for that of a document.
 static bool parse(xmlParserCtxt* context, std::string_view text)
 {
-    // Large ones are quicker, but have room for too many attributes.
-    const size_t length = hasMany(text, '=') ? 1 << 16 : 1 << 20;
+    static constexpr size_t kPiece = 1 << 16;
     while (!text.empty() && context->wellFormed && !context->disableSAX) {
-        auto piece = text.substr(0, length);
+        auto piece = text.substr(0, kPiece);
         text.remove_prefix(piece.size());
         xmlParseChunk(context, piece.data(), int(piece.size()), 0);
         if (hasTooManyAttributes(context))
@@ -431,12 +429,15 @@ daeDocument* Reader::read(const daeURI& uri, std::string_view text)
 {
     // To forget an element, the model looks through all of its kind. So it never gets many of a
     // document that breaks off.
+    static constexpr std::ptrdiff_t kMany = 20'000;
     Parser check{.reader = *this, .uri = uri, .makesElements = false};
-    if (hasMany(text, '<') && !parse(check, text))
+    if (std::ranges::count(text, '<') > kMany && !parse(check, text))
         return nullptr;
 
     Parser parser{.reader = *this, .uri = uri};
     parser.text.reserve(text.size()); // no list is longer; what it doesn't need is never touched
+    // Each takes a kilobyte, and tools write more than 64 letters for one.
+    parser.freeElementsLeft = 25'000 + text.size() / 64;
     bool isWhole = parse(parser, text);
     if (!isWhole && parser.document)
         uri.getDAE()->getDatabase()->removeDocument(parser.document);

@@ -52,18 +52,24 @@ TEST(ZDRIOColladaDocuments, NumbersAreReadInAnyLocale)
 
 TEST(ZDRIOColladaDocuments, RefuseWhatIsNoWholeDocument)
 {
-    std::string attributes, defaults;
+    std::string attributes, defaults, choices, namespaces;
     for (int i = 0; i < 100000; i++)
         attributes += " a" + std::to_string(i) + "=\"\"";
     for (int i = 0; i < 1000; i++)
         defaults += " a" + std::to_string(i) + " CDATA \"\"";
+    for (int i = 0; i < 50000; i++)
+        choices += "b|";
+    for (int i = 0; i < 1001; i++)
+        namespaces += " xmlns:a" + std::to_string(i) + "=\"b\"";
     const std::string cases[] = {
         inLibrary("").substr(0, 100),
         "<html/>",
         "<COLLADA xmlns=\"http://www.collada.org/2008/03/COLLADASchema\"/>",
         "<!DOCTYPE COLLADA [<!ENTITY a \"b\">]><COLLADA/>",
         "<!DOCTYPE COLLADA [<!ATTLIST COLLADA" + defaults + ">]><COLLADA/>",
+        "<!DOCTYPE COLLADA [<!ATTLIST COLLADA a (" + choices + "b) \"b\">]><COLLADA/>",
         "<COLLADA" + attributes + "/>",
+        "<COLLADA" + namespaces + "/>",
         "<COLLADA><library_nodes><node/></COLLADA>",
         nest(1087),
         nest(100000),
@@ -151,18 +157,26 @@ TEST(ZDRIOColladaDocuments, LeaveOutUnknownAttributesBeyondHundreds)
     EXPECT_EQ(ZDRIOCollada::getAttribute(unknown, "a256"), "");
 }
 
-// Each takes a kilobyte and more.
+// Each takes a kilobyte and more, wherever it stands. Tools write whole lines for one.
 TEST(ZDRIOColladaDocuments, LeaveOutUnknownElementsBeyondThousands)
 {
-    std::string many;
-    for (int i = 0; i < 30000; i++)
-        many += "<unknown/>";
-    Documents documents;
-    auto root = openText(
-        documents, "<COLLADA><extra><technique>" + many + "</technique></extra></COLLADA>");
-    ASSERT_TRUE(root);
-    auto technique = root->getExtra_array()[0]->getTechnique_array()[0];
-    EXPECT_EQ(ZDRIOCollada::getChildren(technique).size(), 25000u);
+    const std::pair<std::string, bool> cases[] = {
+        {"<a/>", false}, {"<red sid=\"red\" type=\"float\">1</red>" + std::string(28, ' '), true}};
+    for (const auto& [element, areAllKept] : cases) {
+        std::string technique = "<technique>", techniques;
+        for (int i = 0; i < 1000; i++)
+            technique += element;
+        for (int i = 0; i < 30; i++)
+            techniques += technique + "</technique>";
+        Documents documents;
+        auto root = openText(documents, "<COLLADA><extra>" + techniques + "</extra></COLLADA>");
+        ASSERT_TRUE(root);
+        size_t count = 0;
+        for (auto place : ZDRIOCollada::getChildren(root->getExtra_array()[0]))
+            count += ZDRIOCollada::getChildren(place).size();
+        EXPECT_GE(count, 25000u);
+        EXPECT_EQ(count == 30000, areAllKept) << count;
+    }
 }
 
 // Else a million letters there are a million for each node.
