@@ -256,26 +256,12 @@ static void renameAll(daeElement* element, const std::string& suffix)
         renameAll(child, suffix);
 }
 
-static uint64_t countValues(domMesh* mesh)
-{
-    uint64_t count = 0;
-    for (size_t i = 0; i < mesh->getSource_array().getCount(); i++) {
-        auto values = mesh->getSource_array()[i]->getFloat_array();
-        count += values ? values->getValue().getCount() : 0;
-    }
-    for (const auto& primitive : getPrimitives(mesh)) {
-        for (auto list : primitive.lists)
-            count += list->getCount();
-    }
-    return count;
-}
-
 // A target that already follows another base. Null when there are too many of them.
 domGeometry* Deindexer::copyTarget(const Morph& morph, size_t index)
 {
     static constexpr uint64_t kMaximumCopiedValues = 1 << 25;
     auto target = morph.targets[index];
-    copiedValues += countValues(target->getMesh());
+    copiedValues += countValues(target);
     if (copiedValues > kMaximumCopiedValues)
         return nullptr;
     auto suffix = makeFreeSuffix(target, getAttribute(target, "id"), orders.size());

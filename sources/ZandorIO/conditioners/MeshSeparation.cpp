@@ -36,10 +36,12 @@ daeElement* MeshSeparator::makeOwn(daeElement* element)
         return namesake;
     }
     auto source = daeSafeCast<domSource>(element);
-    auto values = source ? source->getFloat_array().cast() : nullptr;
-    if (!values || values->getValue().getCount() > roomLeft)
+    if (!source || !source->getFloat_array())
         return nullptr;
-    roomLeft -= values->getValue().getCount();
+    uint64_t count = countValues(source);
+    if (count > roomLeft)
+        return nullptr;
+    roomLeft -= count;
     return copySource(source, mesh, number);
 }
 

@@ -158,6 +158,17 @@ std::string makeFreeSuffix(daeElement* inDocumentOf, const std::string& identifi
     return suffix;
 }
 
+uint64_t countValues(daeElement* element)
+{
+    auto value = element->getCharDataObject();
+    bool isList = value && value->isArrayAttribute();
+    uint64_t count =
+        isList ? reinterpret_cast<daeArray*>(value->getWritableMemory(element))->getCount() : 0;
+    for (auto child : getChildren(element))
+        count += 100 + countValues(child);
+    return count;
+}
+
 domSource* copySource(domSource* source, domMesh* mesh, size_t number)
 {
     auto suffix = makeFreeSuffix(mesh, getAttribute(source, "id"), number);

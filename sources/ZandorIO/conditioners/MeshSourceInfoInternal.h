@@ -66,6 +66,10 @@ private:
 // Begins with "-". No element of the document has the identifier with it.
 std::string makeFreeSuffix(daeElement* inDocumentOf, const std::string& identifier, size_t number);
 
+// How much a copy takes: the values in all lists, and 100 for each element below this one. Many
+// empty ones take as much memory as long lists.
+uint64_t countValues(daeElement* element);
+
 // The copy's identifier has the number in it, or the next one that is free.
 domSource* copySource(domSource* source, domMesh* mesh, size_t number);
 void setReference(daeURI& uri, daeElement* element);

@@ -166,6 +166,30 @@ TEST(Deindexer, LeavesTargetsAloneThatAreShownThemselves)
     expectCopyOfShownTarget("<extra><technique>", "</technique></extra>"); // where anything may be
 }
 
+// Each morph would get a copy of all that its target holds.
+TEST(Deindexer, CopiesNoMillionsOfElementsWithoutValues)
+{
+    static constexpr size_t kMorphs = 20, kExtras = 20000;
+    const std::vector<double> positions{0, 0, 0, 1, 0, 0, 2, 0, 0}, normals{0, 0, 1, 0, 1, 0};
+    auto geometries = makeGeometry("t", positions, normals, {0, 0, 1, 1, 2, 0});
+    std::string extras, morphs;
+    for (size_t i = 0; i < kExtras; i++)
+        extras += "<extra/>";
+    geometries.insert(geometries.rfind("</geometry>"), extras);
+    for (size_t i = 0; i < kMorphs; i++) {
+        std::string base = "b" + std::to_string(i);
+        geometries += makeGeometry(base, positions, normals, {i ? 1. : 0, 0, 2, 0, 0, 0});
+        morphs += makeMorph("m" + std::to_string(i), base, "t");
+    }
+    Documents documents;
+    deindex(documents,
+        "<library_geometries>" + geometries + "</library_geometries><library_controllers>" + morphs
+            + "</library_controllers>");
+    size_t count = documents.dae().getDatabase()->typeLookup<domExtra>().size();
+    EXPECT_GT(count, kExtras);
+    EXPECT_LT(count, kExtras * kMorphs);
+}
+
 TEST(Deindexer, AcceptsTargetsThatHaveOnlyPositions)
 {
     const std::vector<double> positions{0, 0, 0, 1, 0, 0, 2, 0, 0};
