@@ -28,7 +28,7 @@ static constexpr size_t kMaximumDepth =
 static constexpr size_t kNameSize = 128;
 // Of such an element. To add one, the model looks through the others.
 static constexpr size_t kMaximumUnknownAttributes = 256;
-// Of all elements. For each one, the parser looks through those that are declared around it.
+// Declared around an element. To find its own, the parser looks through them.
 static constexpr int kMaximumNamespaces = 1000;
 
 static std::string_view view(const xmlChar* text)
