@@ -71,6 +71,25 @@ TEST(VORView, CanBeSavedWithinAFrame)
     EXPECT_TRUE(showsHalf(photographer->picture));
 }
 
+// The thread that draws has to wait with its next frame, which would find the camera first.
+TEST(VORView, IsSavedFromACameraThatHasJustCome)
+{
+    auto scene = makeHalf();
+    auto root = scene->rootNode(), eye = root->childNodes().at(1), later = eye->clone();
+    later->setPosition({0, 1, 5});
+    auto view = VORView::view();
+    view->setScene(scene);
+    ViewWindow window(view);
+    ASSERT_TRUE(waitUntil([&] { return showsHalf(window.picture()); }));
+    auto context = view->context();
+    HGLContextLock lock(context);
+    eye->removeFromParentNode();
+    root->addChildNode(later);
+    auto picture = view->renderer()->copySnapshotWithSize({64, 64});
+    auto pixels = reinterpret_cast<const uint32_t*>(picture->bytes());
+    EXPECT_EQ(std::count(pixels + 64 * 32, pixels + 64 * 64, 0xFFFF0000), 64 * 32);
+}
+
 // GTK gives it another size than it asks for, and would stretch the frame.
 TEST(VORView, DrawsNothingBeforeItHasItsPlace)
 {
