@@ -49,8 +49,7 @@ struct VORRendererReserved : VORObjectReserved {
     }
 
     VORRenderer& renderer;
-    // The owner of a private renderer, a view or a layer, holds the flush lock around its frames
-    // and refines still pictures itself.
+    // The owner of a private renderer, a view or a layer, refines still pictures itself.
     const bool isPrivate;
     HBWeak<struct VORRendererOwner> owner;
 

@@ -264,8 +264,8 @@ bool ZDRTransactionIsLocked()
     return ZDRTransactionGetStack().lockCount;
 }
 
-ZDRTransactionLockScope::ZDRTransactionLockScope(bool isWanted)
-    : isTaken(isWanted && !ZDRSceneIsLockedHere() && !ZDRSceneIsEndingHere())
+ZDRTransactionLockScope::ZDRTransactionLockScope()
+    : isTaken(!ZDRSceneIsLockedHere() && !ZDRSceneIsEndingHere())
 {
     if (isTaken)
         ZDRTransactionLock();

@@ -89,7 +89,7 @@ bool ZDRTransactionIsLocked();
 // must not wait for a flush, which may want that scene.
 class ZDRTransactionLockScope {
 public:
-    explicit ZDRTransactionLockScope(bool isWanted = true);
+    ZDRTransactionLockScope();
     ~ZDRTransactionLockScope();
     ZDRTransactionLockScope(const ZDRTransactionLockScope&) = delete;
     ZDRTransactionLockScope& operator=(const ZDRTransactionLockScope&) = delete;
