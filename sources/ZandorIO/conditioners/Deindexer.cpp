@@ -261,7 +261,8 @@ domGeometry* Deindexer::copyTarget(const Morph& morph, size_t index)
 {
     static constexpr uint64_t kMaximumCopiedValues = 1 << 25;
     auto target = morph.targets[index];
-    copiedValues += countValues(target);
+    if (copiedValues <= kMaximumCopiedValues) // else it would count for each morph, and in vain
+        copiedValues += countValues(target);
     if (copiedValues > kMaximumCopiedValues)
         return nullptr;
     auto suffix = makeFreeSuffix(target, getAttribute(target, "id"), orders.size());

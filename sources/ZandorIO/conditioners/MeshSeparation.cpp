@@ -36,11 +36,14 @@ daeElement* MeshSeparator::makeOwn(daeElement* element)
         return namesake;
     }
     auto source = daeSafeCast<domSource>(element);
-    if (!source || !source->getFloat_array())
+    auto values = source ? source->getFloat_array().cast() : nullptr;
+    if (!values || values->getValue().getCount() > roomLeft)
         return nullptr;
     uint64_t count = countValues(source);
-    if (count > roomLeft)
+    if (count > roomLeft) {
+        roomLeft = 0; // or it would count so many elements for each mesh, and in vain
         return nullptr;
+    }
     roomLeft -= count;
     return copySource(source, mesh, number);
 }
