@@ -51,8 +51,9 @@ struct HCAnimationTiming {
     bool usesSceneTimeBase = false; // runs on the clock of the scene instead
     double fadeInDuration = 0;      // in which it gains its full influence
     double fadeOutDuration = 0;     // in which it loses it, unless it stays or never ends
-    // Its last value becomes that of the property, unless a later transaction moves that: then the
-    // animation is no longer seen, either. The main thread sets it, as it calls delegates: no other
+    // Its last value becomes that of the property, even if that has been sent elsewhere in the
+    // meantime, with or without a transaction. Whoever wants it to stay there also calls
+    // removeAnimationForKey(). The main thread sets the value, as it calls delegates: no other
     // thread may be using the object then. An additive one must not stay after that, or it counts
     // twice. On the clock of the scene nothing ends, and the last value is only shown.
     bool commitsOnCompletion = false;

@@ -116,8 +116,8 @@ static bool isToBeCommitted(const ZDRAnimationNode* node)
 {
     static constexpr uint32_t kEnds =
         kZDRAnimationNodeCompletionPending | kZDRAnimationNodeReachedEnd | kZDRAnimationNodeActive;
-    static constexpr uint32_t kStates = kEnds | kZDRAnimationNodeCompletionDone
-        | kZDRAnimationNodeRemovalPending | kZDRAnimationNodeOvertaken;
+    static constexpr uint32_t kStates =
+        kEnds | kZDRAnimationNodeCompletionDone | kZDRAnimationNodeRemovalPending;
     return (node->flags & kStates) == kEnds && !node->committedValue
         && ZDRAnimationGetCommitWhenDone(node->animation);
 }

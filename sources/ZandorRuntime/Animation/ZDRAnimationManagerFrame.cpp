@@ -82,8 +82,7 @@ static bool updateTime(ZDRAnimationManager* manager, ZDRAnimationNode* node)
 
 static bool isPlaying(const ZDRAnimationNode* node)
 {
-    static constexpr uint32_t kStates =
-        kZDRAnimationNodeActive | kZDRAnimationNodeRemoved | kZDRAnimationNodeOvertaken;
+    static constexpr uint32_t kStates = kZDRAnimationNodeActive | kZDRAnimationNodeRemoved;
     return (node->flags & kStates) == kZDRAnimationNodeActive;
 }
 
@@ -213,7 +212,7 @@ static bool applyStack(
 static bool canRun(const ZDRAnimationNode* node)
 {
     static constexpr uint32_t kStates = kZDRAnimationNodeActive | kZDRAnimationNodePaused
-        | kZDRAnimationNodeRemoved | kZDRAnimationNodeOvertaken | kZDRAnimationNodeCompleted;
+        | kZDRAnimationNodeRemoved | kZDRAnimationNodeCompleted;
     static constexpr uint16_t kNotForwards = kZDRAnimationAutoreverses | kZDRAnimationAdditive;
     const ZDRAnimation* animation = node->animation;
     return (node->flags & kStates) == kZDRAnimationNodeActive && node->weight == 1 && !node->parent
@@ -331,11 +330,10 @@ static bool isOver(const ZDRAnimationNode* node)
 // another renderer may be behind.
 static uint64_t numberOf(const ZDRAnimationStack* stack)
 {
-    static constexpr uint32_t kGone = kZDRAnimationNodeRemoved | kZDRAnimationNodeOvertaken;
     uint64_t number = 0, numberOfPast = 0;
     for (size_t i = stack->nodes.size(); i-- > 0;) {
         const ZDRAnimationNode* node = stack->nodes[i];
-        if (node->flags & kGone)
+        if (node->flags & kZDRAnimationNodeRemoved)
             continue;
         if (isOver(node))
             numberOfPast = std::max(numberOfPast, node->number);
@@ -588,32 +586,6 @@ static Stacks copyStacksOnTop(
     return onTop;
 }
 
-// To a value that is to stay.
-static bool isOnItsWay(const ZDRAnimationNode* node)
-{
-    const ZDRAnimation* animation = node->animation;
-    return isPlaying(node) && node->progress >= 0 && ZDRAnimationGetCommitWhenDone(animation)
-        && !ZDRAnimationGetAdditive(animation) && !ZDRAnimationGetIsSceneTimeBased(animation)
-        && !ZDRAnimationIsEndless(animation);
-}
-
-// Without this a value would be back on its former way after the transition, and stay at the end of
-// that, not where the application has sent it last.
-static void overtake(const Stacks& stacks, const ZDRModelTarget* target)
-{
-    for (ZDRAnimationStack* stack : stacks) {
-        bool isCovered = hasTarget(stack)
-            && stack->valueLength <= ZDRSizeOfBaseType(target->baseType)
-            && ZDRModelValueStorageItemChangesWith(stack->modelValue, target);
-        if (!isCovered)
-            continue;
-        for (ZDRAnimationNode* node : stack->nodes) {
-            if (isOnItsWay(node))
-                node->flags |= kZDRAnimationNodeOvertaken;
-        }
-    }
-}
-
 uint64_t ZDRAnimationManagerApplyBelowTransition(
     ZDRAnimationManager* manager, const ZDRModelTarget* target)
 {
@@ -630,7 +602,6 @@ uint64_t ZDRAnimationManagerApplyBelowTransition(
     if (own)
         added.push_back(own);
     applyBetweenFrames(manager, stacks, added);
-    overtake(stacks, target);
     return number;
 }
 

@@ -38,7 +38,6 @@ enum ZDRAnimationNodeFlag : uint32_t {
     kZDRAnimationNodeOver = 0x80000,            // a frame has found the root of its group finished
     kZDRAnimationNodeSceneTimeBased = 0x100000, // when it was put into its stack
     kZDRAnimationNodeResumes = 0x200000,        // goes on from its pause time in the next frame
-    kZDRAnimationNodeOvertaken = 0x400000,      // a transition has sent its value elsewhere
 };
 
 // One playing instance of an animation. That of a group has the nodes of its members below it.

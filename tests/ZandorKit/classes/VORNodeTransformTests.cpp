@@ -435,31 +435,31 @@ TEST(VORNode, MovesOnFromWhereItsParentsAnimationHasTakenIt)
     expectNear(node->presentationNode()->position(), {3, 1, 1});
 }
 
-// While it walks to another place, where it was to stay, and is shaken.
-TEST(VORNode, GoesWhereItIsSentLast)
+// A transform sets all anew, but for rounding.
+TEST(VORNode, ComesToTheEndOfItsWayWhateverElseMovesIt)
 {
-    for (double duration : {0.5, 1.5}) { // of the walk, shorter and longer than the way back
-        auto node = VORNode::node();
-        ShownTree tree(node);
-        auto shake = makeMove("position"_hb, VORVector3{}, VORVector3{0, 5, 0});
-        shake->additive = true;
-        auto walk = makeMove("position.x"_hb, 0., 10.);
-        walk->duration = duration;
-        walk->commitsOnCompletion = true;
-        {
-            AnimatedTransaction transaction;
-            node->addAnimation(shake);
-            node->addAnimation(walk);
-            node->setPosition({-8, 0, 0});
-        }
-        for (auto [time, x] : {std::pair(0.25, -2.), {0.75, -6.}, {1.25, -8.}, {2., -8.}}) {
-            tree.frame(time);
-            EXPECT_NEAR(node->presentationNode()->position().x, x, 0.01) << duration << " " << time;
-            tree.tellEnds();
-            HBMainQueueRun();
-        }
-        EXPECT_EQ(node->position().x, -8);
+    auto node = VORNode::node();
+    ShownTree tree(node);
+    VORVector4 begin{0, 1, 0, 1}, end{0, 1, 0, 2};
+    node->setRotation(begin);
+    for (auto& way : {makeMove("position.x"_hb, 0., 10.), makeMove("rotation"_hb, begin, end)}) {
+        way->commitsOnCompletion = true;
+        node->addAnimation(way);
     }
+    VORTransaction::flush();
+    tree.frame(1);
+    {
+        AnimatedTransaction transaction;
+        auto transform = node->transform();
+        transform.m[13] = 3;
+        node->setTransform(transform);
+    }
+    for (double time : {1.5, 5., 11.})
+        tree.frame(time);
+    tree.tellEnds();
+    HBMainQueueRun();
+    expectNear(node->position(), {10, 3, 0});
+    EXPECT_NEAR(node->rotation().w, 2, 1e-6);
 }
 
 TEST(VORNode, FloatsOnWhileItMoves)
