@@ -220,6 +220,8 @@ void VORDrawing::run()
             : now >= quietTime  ? &VORDrawing::refine
                                 : nullptr;
         if (step) {
+            if (step == &VORDrawing::evaluate)
+                beginFrame(); // with the decision: whatever comes after it may want a picture
             lock.unlock();
             (this->*step)();
             lock.lock();
@@ -237,7 +239,6 @@ void VORDrawing::run()
 
 void VORDrawing::beginFrame()
 {
-    std::lock_guard lock(mutex);
     isWanted = hasTicked = false;
     lastFrameTime = HBClockNow();
     nextPass = 0;
@@ -294,7 +295,6 @@ bool VORDrawing::hasEnded()
 // Nobody sees it, but animations go on, and end.
 void VORDrawing::evaluate()
 {
-    beginFrame();
     double now = HBClockNow();
     bool changes = VORRendererReserved::of(own.renderer).evaluateAnimations(now);
     requestRefinement(false);
@@ -352,7 +352,10 @@ void VORDrawing::drawFrame()
 {
     if (!hasDrawn.exchange(true))
         VORTransaction::flush(); // what has been set up belongs in the first frame
-    beginFrame();
+    {
+        std::lock_guard lock(mutex);
+        beginFrame();
+    }
     ZDRVector2 size = owner->drawableSize();
     if (size.x < 1 || size.y < 1)
         return evaluate();

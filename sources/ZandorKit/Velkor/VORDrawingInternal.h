@@ -56,7 +56,7 @@ private:
     void run();
     void endAtExit();
     Clock nextFrameTime() const;
-    void beginFrame();
+    void beginFrame(); // with the mutex
     void plan(Clock nextFrame);
     void resume();
     void followDisplay();
