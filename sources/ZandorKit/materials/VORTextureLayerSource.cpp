@@ -161,6 +161,7 @@ void LayerSource::draw(ZDREngineContext* context, const HBRef<VORScene>& scene, 
     if (!own.offscreenFramebuffer)
         return;
     own.engineContext()->sceneHasChanged = true;
+    own.engineContext()->rendererContext->drawsTexture = true;
     // Whoever draws the layer by itself may hold its renderer's lock and wait for the scene. So
     // that lock isn't taken here. The layer may just get another scene.
     auto& shown = VORRendererReserved::of(layer->renderer());

@@ -112,6 +112,18 @@ TEST_F(VORLayers, FitTheirPlanesToWhatIsInView)
     }
 }
 
+TEST_F(VORLayers, KeepNothingOfARendererThatHasShownThem)
+{
+    auto layer = makeLayer();
+    HBWeak<HGLContext> context;
+    {
+        Wall wall(layer);
+        EXPECT_EQ(wall.redRows(), Rows(0, 31));
+        context = HBWeak(wall.renderer->context().get());
+    }
+    EXPECT_FALSE(context.get());
+}
+
 TEST_F(VORLayers, SayWhatTheyShow)
 {
     std::string text(makeLayer()->description()->text());

@@ -249,12 +249,15 @@ void ZDRResourceManagerUninstallRendererContext(
         contexts.erase(found);
         isLast = contexts.empty();
         for (const auto& other : contexts)
-            isLastOfGLContext &= other->glContext != context->glContext;
+            isLastOfGLContext &= other->drawsTexture || other->glContext != context->glContext;
+        // With the lock: another thread may install one right after this, and makes its own.
+        if (isLastOfGLContext)
+            ZDRResourceManagerPostponeAllTextureProxy(manager, context);
     }
     if (isLastOfGLContext)
-        ZDRResourceManagerRemoveAllTextureProxy(manager, context);
+        ZDRResourceManagerFlush(manager, context);
     if (isLast)
-        ZDRResourceManagerRemoveAllResources(manager, context);
+        ZDRResourceManagerRemoveAllResources(manager, nullptr); // its proxies have gone
 }
 
 void ZDRResourceManagerForgetGLContext(ZDRResourceManager* manager, const HGLContext* glContext)

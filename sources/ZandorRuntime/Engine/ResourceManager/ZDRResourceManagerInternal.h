@@ -13,6 +13,10 @@ void ZDRResourceManagerTakeImage(
 void ZDRResourceManagerTakeProgram(
     ZDRResourceManager* manager, const ZDRFXProgram* program, ZDRResources* taken);
 
+// Those of the GL context. They are cleaned up with the next flush.
+void ZDRResourceManagerPostponeAllTextureProxy(
+    ZDRResourceManager* manager, const ZDRRendererContext* context);
+
 // Without a lock. The GL objects go as soon as a GL context of the group is current.
 void ZDRResourceManagerDelete(ZDRResourceManager* manager, const ZDRResources& resources);
 // Vertex arrays that name a buffer which has gone are made anew.

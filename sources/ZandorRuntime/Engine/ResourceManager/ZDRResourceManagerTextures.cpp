@@ -272,15 +272,19 @@ void ZDRResourceManagerRemoveResidentTextureProxy(
         postponeProxies(*entry, imageProxy);
 }
 
+void ZDRResourceManagerPostponeAllTextureProxy(
+    ZDRResourceManager* manager, const ZDRRendererContext* context)
+{
+    std::lock_guard lock(manager->residencyMutex);
+    auto& entry = ZDRResourceManagerEntryForContext(manager, context);
+    while (!entry.textureProxies.empty())
+        postponeProxies(entry, (*entry.textureProxies.begin()).key);
+}
+
 void ZDRResourceManagerRemoveAllTextureProxy(
     ZDRResourceManager* manager, ZDRRendererContext* context)
 {
-    {
-        std::lock_guard lock(manager->residencyMutex);
-        auto& entry = ZDRResourceManagerEntryForContext(manager, context);
-        while (!entry.textureProxies.empty())
-            postponeProxies(entry, (*entry.textureProxies.begin()).key);
-    }
+    ZDRResourceManagerPostponeAllTextureProxy(manager, context);
     ZDRResourceManagerFlush(manager, context);
 }
 

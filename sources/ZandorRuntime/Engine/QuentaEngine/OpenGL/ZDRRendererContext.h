@@ -53,6 +53,8 @@ struct ZDRRendererContext : HBObject {
 
     HBRef<HGLContext> glContext;
     uint32_t renderer = 0; // a word of the view's; 0 after each change of the GL context
+    // It only draws a texture that others in its GL context show, and ends with the last of them.
+    std::atomic<bool> drawsTexture = false;
 
     // Read from the GL context.
     ZDRRendererContextProfile profile = kZDRProfileLegacy;
