@@ -157,16 +157,16 @@ TEST(ZDRIOColladaDocuments, LeaveOutUnknownAttributesBeyondHundreds)
     EXPECT_EQ(ZDRIOCollada::getAttribute(unknown, "a256"), "");
 }
 
-// Each takes a kilobyte and more, wherever it stands. Tools write whole lines for one.
-TEST(ZDRIOColladaDocuments, LeaveOutUnknownElementsBeyondThousands)
+// Each takes a kilobyte and more, wherever it stands. There are never too many with anything in
+// them.
+TEST(ZDRIOColladaDocuments, LeaveOutEmptyUnknownElementsBeyondThousands)
 {
-    const std::pair<std::string, bool> cases[] = {
-        {"<a/>", false}, {"<red sid=\"red\" type=\"float\">1</red>" + std::string(28, ' '), true}};
+    const std::pair<std::string, bool> cases[] = {{"<a/>", false}, {"<a>1</a>", true}};
     for (const auto& [element, areAllKept] : cases) {
         std::string technique = "<technique>", techniques;
         for (int i = 0; i < 1000; i++)
             technique += element;
-        for (int i = 0; i < 30; i++)
+        for (int i = 0; i < 60; i++)
             techniques += technique + "</technique>";
         Documents documents;
         auto root = openText(documents, "<COLLADA><extra>" + techniques + "</extra></COLLADA>");
@@ -174,8 +174,8 @@ TEST(ZDRIOColladaDocuments, LeaveOutUnknownElementsBeyondThousands)
         size_t count = 0;
         for (auto place : ZDRIOCollada::getChildren(root->getExtra_array()[0]))
             count += ZDRIOCollada::getChildren(place).size();
-        EXPECT_GE(count, 25000u);
-        EXPECT_EQ(count == 30000, areAllKept) << count;
+        EXPECT_GE(count, 50000u);
+        EXPECT_EQ(count == 60000, areAllKept) << count;
     }
 }
 
