@@ -3,6 +3,8 @@
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
 #include "ZandorIO/conditioners/MeshSourceInfoInternal.h"
 
+#include <algorithm>
+
 namespace ZDRIOCollada {
 
 struct MeshSeparator {
@@ -37,9 +39,12 @@ daeElement* MeshSeparator::makeOwn(daeElement* element)
     }
     auto source = daeSafeCast<domSource>(element);
     auto values = source ? source->getFloat_array().cast() : nullptr;
-    if (!values || values->getValue().getCount() > roomLeft)
+    uint64_t count = values ? values->getValue().getCount() : 0;
+    if (!values || count > roomLeft)
         return nullptr;
-    uint64_t count = countValues(source);
+    static constexpr uint64_t kPlain = 1000; // what any source has beside its values doesn't count
+    uint64_t rest = countValues(source) - count;
+    count += rest - std::min(rest, kPlain);
     if (count > roomLeft) {
         roomLeft = 0; // or it would count so many elements for each mesh, and in vain
         return nullptr;

@@ -158,6 +158,17 @@ std::string makeFreeSuffix(daeElement* inDocumentOf, const std::string& identifi
     return suffix;
 }
 
+// Of its attributes, and of its text when that is no list of numbers.
+static uint64_t countLetters(daeElement* element)
+{
+    uint64_t count = 0;
+    for (size_t i = 0; i < element->getAttributeCount(); i++)
+        count += element->getAttribute(i).size();
+    auto text = element->getCharDataObject();
+    bool holdsNumbers = !text || text->getType()->getTypeEnum() < daeAtomicType::StringRefType;
+    return holdsNumbers ? count : count + element->getCharData().size();
+}
+
 uint64_t countValues(daeElement* element)
 {
     auto value = element->getCharDataObject();
@@ -165,7 +176,7 @@ uint64_t countValues(daeElement* element)
     uint64_t count =
         isList ? reinterpret_cast<daeArray*>(value->getWritableMemory(element))->getCount() : 0;
     for (auto child : getChildren(element))
-        count += 100 + countValues(child);
+        count += std::max<uint64_t>(100, countLetters(child)) + countValues(child);
     return count;
 }
 

@@ -1,6 +1,7 @@
 #include "ZandorIO/collada/ColladaText.h"
 #include "ZandorIO/collada/ZDRIOColladaImportInternal.h"
 #include "ZandorIO/conditioners/DeindexerInternal.h"
+#include "ZandorIO/conditioners/MeshSeparationInternal.h"
 
 using ZDRIOCollada::Deindexer;
 using ZDRIOCollada::Documents;
@@ -188,6 +189,34 @@ TEST(Deindexer, CopiesNoMillionsOfElementsWithoutValues)
     size_t count = documents.dae().getDatabase()->typeLookup<domExtra>().size();
     EXPECT_GT(count, kExtras);
     EXPECT_LT(count, kExtras * kMorphs);
+}
+
+// Each mesh gets its own, however many there are. Huge ones aren't copied without end, even if only
+// their names are long.
+TEST(MeshSeparation, CopiesSmallSourcesForAllMeshesThatShareThem)
+{
+    struct {
+        size_t sources, meshes, nameLength;
+        bool areAllCopied;
+    } cases[] = {{30, 1900, 1, true}, {1, 10, 1 << 21, false}};
+    for (const auto& [sourceCount, meshCount, nameLength, areAllCopied] : cases) {
+        std::string sources, inputs, meshes;
+        for (size_t i = 0; i < sourceCount; i++) {
+            std::string name = std::string(nameLength, 's') + std::to_string(i);
+            sources += colladaSource(name, 3, {0, 0, 0});
+            inputs += colladaInput("POSITION", name);
+        }
+        for (size_t i = 0; i < meshCount; i++)
+            meshes += colladaGeometry("g" + std::to_string(i), colladaVertices("v", inputs));
+        Documents documents;
+        documents.open(HBURLCreate("file:///nowhere/a.dae").get(),
+            "<COLLADA><library_geometries>" + colladaGeometry("g", sources) + meshes
+                + "</library_geometries></COLLADA>");
+        ZDRIOCollada::separateMeshes(documents.dae().getDatabase());
+        size_t count = documents.dae().getDatabase()->typeLookup<domSource>().size();
+        EXPECT_GT(count, sourceCount);
+        EXPECT_EQ(count == sourceCount * (1 + meshCount), areAllCopied) << count;
+    }
 }
 
 TEST(Deindexer, AcceptsTargetsThatHaveOnlyPositions)
