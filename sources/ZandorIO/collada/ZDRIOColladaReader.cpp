@@ -436,8 +436,8 @@ daeDocument* Reader::read(const daeURI& uri, std::string_view text)
 
     Parser parser{.reader = *this, .uri = uri};
     parser.text.reserve(text.size()); // no list is longer; what it doesn't need is never touched
-    // Each takes a kilobyte, as nodes do. Only empty ones are ever too many: one with a text has at
-    // least eight letters, as in <a>1</a>.
+    // Each takes a kilobyte, as nodes do. Those with a text are never too many: they have at least
+    // eight letters, as in <a>1</a>.
     parser.freeElementsLeft = 25'000 + text.size() / 8;
     bool isWhole = parse(parser, text);
     if (!isWhole && parser.document)

@@ -157,8 +157,7 @@ TEST(ZDRIOColladaDocuments, LeaveOutUnknownAttributesBeyondHundreds)
     EXPECT_EQ(ZDRIOCollada::getAttribute(unknown, "a256"), "");
 }
 
-// Each takes a kilobyte and more, wherever it stands. There are never too many with anything in
-// them.
+// Each takes a kilobyte and more, wherever it stands. Those with a text are never too many.
 TEST(ZDRIOColladaDocuments, LeaveOutEmptyUnknownElementsBeyondThousands)
 {
     const std::pair<std::string, bool> cases[] = {{"<a/>", false}, {"<a>1</a>", true}};
