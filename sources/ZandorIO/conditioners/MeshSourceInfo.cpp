@@ -171,12 +171,12 @@ static uint64_t countLetters(daeElement* element)
 
 uint64_t countValues(daeElement* element)
 {
+    uint64_t count = std::max<uint64_t>(100, countLetters(element));
     auto value = element->getCharDataObject();
-    bool isList = value && value->isArrayAttribute();
-    uint64_t count =
-        isList ? reinterpret_cast<daeArray*>(value->getWritableMemory(element))->getCount() : 0;
+    if (value && value->isArrayAttribute())
+        count += reinterpret_cast<daeArray*>(value->getWritableMemory(element))->getCount();
     for (auto child : getChildren(element))
-        count += std::max<uint64_t>(100, countLetters(child)) + countValues(child);
+        count += countValues(child);
     return count;
 }
 

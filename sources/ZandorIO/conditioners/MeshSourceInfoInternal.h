@@ -66,8 +66,8 @@ private:
 // Begins with "-". No element of the document has the identifier with it.
 std::string makeFreeSuffix(daeElement* inDocumentOf, const std::string& identifier, size_t number);
 
-// How much a copy takes: the values in all lists, and for each element below this one its letters,
-// but at least 100. Many empty ones, or long names, take as much memory as long lists.
+// How much a copy takes: the values in all lists, and for each element its letters, but at least
+// 100. Many empty ones, or long names, take as much memory as long lists.
 uint64_t countValues(daeElement* element);
 
 // The copy's identifier has the number in it, or the next one that is free.

@@ -198,13 +198,14 @@ TEST(MeshSeparation, CopiesSmallSourcesForAllMeshesThatShareThem)
     struct {
         size_t sources, meshes, nameLength;
         bool areAllCopied;
-    } cases[] = {{30, 1900, 1, true}, {1, 10, 1 << 21, false}};
+    } cases[] = {{30, 1900, 1, true}, {1, 10, 1 << 22, false}};
     for (const auto& [sourceCount, meshCount, nameLength, areAllCopied] : cases) {
         std::string sources, inputs, meshes;
         for (size_t i = 0; i < sourceCount; i++) {
-            std::string name = std::string(nameLength, 's') + std::to_string(i);
-            sources += colladaSource(name, 3, {0, 0, 0});
-            inputs += colladaInput("POSITION", name);
+            std::string id = "s" + std::to_string(i), source = colladaSource(id, 3, {0, 0, 0});
+            source.insert(source.find('>'), " name=\"" + std::string(nameLength, 'n') + "\"");
+            sources += source;
+            inputs += colladaInput("POSITION", id);
         }
         for (size_t i = 0; i < meshCount; i++)
             meshes += colladaGeometry("g" + std::to_string(i), colladaVertices("v", inputs));
